@@ -5,8 +5,8 @@ import type { CryptoWorkerBenchPage } from './page/cryptoWorker';
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 declare const cryptoWorkerBench: CryptoWorkerBenchPage;
 
-const SENDERS_OF_WAITING_MESSAGES = 20;
-const PEOPLE_WITHOUT_NEW_MESSAGES = 200;
+const NUMBER_OF_PEOPLE_WHO_SENT_WAITING_MESSAGES = 20;
+const NUMBER_OF_PEOPLE_WHO_SENT_NO_NEW_MESSAGES = 200;
 const MEASURED_DECRYPTED_MESSAGES = 1_000;
 
 export default async function bench(report: Report): Promise<void> {
@@ -15,14 +15,14 @@ export default async function bench(report: Report): Promise<void> {
     await open();
     await page.evaluate(
       (count) => cryptoWorkerBench.fill(count),
-      SENDERS_OF_WAITING_MESSAGES + PEOPLE_WITHOUT_NEW_MESSAGES,
+      NUMBER_OF_PEOPLE_WHO_SENT_WAITING_MESSAGES + NUMBER_OF_PEOPLE_WHO_SENT_NO_NEW_MESSAGES,
     );
     const { allMs, writtenMs } = await page.evaluate(([writers, mail]) => cryptoWorkerBench.morning(writers, mail), [
-      SENDERS_OF_WAITING_MESSAGES,
+      NUMBER_OF_PEOPLE_WHO_SENT_WAITING_MESSAGES,
       MEASURED_DECRYPTED_MESSAGES,
     ] as const);
     report(
-      `decrypt and store ${MEASURED_DECRYPTED_MESSAGES} messages from ${SENDERS_OF_WAITING_MESSAGES} people`,
+      `decrypt and store ${MEASURED_DECRYPTED_MESSAGES} messages from ${NUMBER_OF_PEOPLE_WHO_SENT_WAITING_MESSAGES} people`,
       allMs,
       'ms',
       '< 5,000',

@@ -43,7 +43,7 @@ const describe = (page: Page, offer?: RTCSessionDescriptionInit) =>
     return pc.localDescription!.toJSON() as RTCSessionDescriptionInit;
   }, offer);
 
-/** Bytes per second that a plain data channel carries between the two pages. */
+/** How many bytes of a file a plain data channel could carry per second, if its pieces were encrypted as in the app. */
 async function bareRate(from: Page, to: Page): Promise<number> {
   const answer = await describe(to, await describe(from));
   await from.evaluate(async (answer) => {

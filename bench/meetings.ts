@@ -10,7 +10,7 @@ import { busyMs } from './busyMs';
 const PEN_STROKES_ON_TEST_WHITEBOARD = 500;
 const POINTS_PER_WHITEBOARD_PEN_STROKE = 60;
 const MEASURED_POINTER_MOVES_ON_WHITEBOARD = 300;
-const CPU_MEASUREMENT_DURATION_MS = 10_000;
+const DURATION_OF_CPU_MEASUREMENT_IN_MEETING_MS = 10_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -62,12 +62,12 @@ export default async function bench(report: Report): Promise<void> {
     );
     const scripts = await busyMs(
       ada.page,
-      () => ada.page.waitForTimeout(CPU_MEASUREMENT_DURATION_MS),
+      () => ada.page.waitForTimeout(DURATION_OF_CPU_MEASUREMENT_IN_MEETING_MS),
       'ScriptDuration',
     );
     report(
       'scripts during a meeting of three',
-      (scripts / CPU_MEASUREMENT_DURATION_MS) * 100,
+      (scripts / DURATION_OF_CPU_MEASUREMENT_IN_MEETING_MS) * 100,
       '% of the page’s thread',
       '< 10',
     );

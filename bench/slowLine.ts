@@ -1,6 +1,6 @@
 /**
- * A proxy that makes a local server as slow as over a weak mobile connection. All connections share the bandwidth, in the order of their
- * requests.
+ * A proxy that makes a local server as slow as over a weak mobile connection. All connections share the bandwidth for downloads, in the
+ * order in which the server answers.
  */
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';

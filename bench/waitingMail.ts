@@ -7,7 +7,7 @@ import { startTestUser, type TestUser } from '../src/messaging/testing/testUser'
 import { encodeRichMessage } from '../src/protocol/messageEnvelope';
 import { withOfflineReader } from './afterANight';
 
-const SENDERS_OF_WAITING_MESSAGES = 20;
+const NUMBER_OF_FRIENDS_WHO_SENT_WAITING_MESSAGES = 20;
 const MESSAGES_WAITING_AT_APP_START = 1_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
@@ -26,7 +26,7 @@ function askOwnDevices(): number {
 export default async function bench(report: Report): Promise<void> {
   let friends: TestUser[] = [];
   async function meet(origin: string) {
-    const names = Array.from({ length: SENDERS_OF_WAITING_MESSAGES }, (_, i) => `Friend ${i}`);
+    const names = Array.from({ length: NUMBER_OF_FRIENDS_WHO_SENT_WAITING_MESSAGES }, (_, i) => `Friend ${i}`);
     friends = await Promise.all(names.map((name) => startTestUser({ name, origin })));
     return friends.map(({ did, name }) => ({ did, name }));
   }
@@ -35,7 +35,7 @@ export default async function bench(report: Report): Promise<void> {
       await friend.connect();
       friend.store.set('contacts', [{ did, name: 'Ada' }]);
       const texts = Array.from(
-        { length: MESSAGES_WAITING_AT_APP_START / SENDERS_OF_WAITING_MESSAGES },
+        { length: MESSAGES_WAITING_AT_APP_START / NUMBER_OF_FRIENDS_WHO_SENT_WAITING_MESSAGES },
         (_, i) => `Shall we meet at ${i}?`,
       );
       await Promise.all(texts.map((body) => friend.services.messageSender.send(did, { body })));
@@ -45,7 +45,7 @@ export default async function bench(report: Report): Promise<void> {
     return until(MESSAGES_WAITING_AT_APP_START);
   });
   report(
-    `from the tap to ${MESSAGES_WAITING_AT_APP_START} messages that waited, from ${SENDERS_OF_WAITING_MESSAGES} friends`,
+    `from the tap to ${MESSAGES_WAITING_AT_APP_START} messages that waited, from ${NUMBER_OF_FRIENDS_WHO_SENT_WAITING_MESSAGES} friends`,
     shownMs,
     'ms',
     '< 10,000',

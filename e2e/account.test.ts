@@ -1,4 +1,4 @@
-/** Tests locking an account, signing out, signing in again, and using it on other devices. */
+/** Tests locking an account, signing out and in again, signing up offline, and unlocking by fingerprint. */
 import type { Page } from 'playwright';
 import { test } from 'vitest';
 import { fetchCloudCopy } from '../src/vault/cloudCopy';
@@ -29,7 +29,7 @@ async function didOf(page: Page): Promise<string> {
 }
 
 /** What stays in local storage after signing out: the locked vault, and settings of the device. */
-const STORAGE_KEYS_LEFT_AFTER_SIGNING_OUT = [
+const LOCAL_STORAGE_KEYS_LEFT_AFTER_SIGNING_OUT = [
   'halvex_vault_v2',
   'halvex_clock_correction_v1',
   'halvex_push_prompt_done',
@@ -105,7 +105,7 @@ test.concurrent('signing out reaches every tab and deletes all data but the lock
   await other.getByRole('heading', { name: /Unlock Halvex/ }).waitFor();
   const { local, databases, ...rest } = await page.evaluate(readStorage);
   const isKept = (key: string) =>
-    STORAGE_KEYS_LEFT_AFTER_SIGNING_OUT.includes(key) || key.startsWith('halvex_device_roster_v1_');
+    LOCAL_STORAGE_KEYS_LEFT_AFTER_SIGNING_OUT.includes(key) || key.startsWith('halvex_device_roster_v1_');
   expect(local.filter((key) => !isKept(key))).toEqual([]);
   // The app's own files stay in the cache, so that the app still starts without a network.
   expect(rest).toEqual({ session: [], caches: ['halvex-cache-v59'] });
@@ -149,9 +149,7 @@ test.concurrent('a new user can sign up offline; if the handle turns out to be t
   await expect.poll(copy, { interval: 300 }).toMatchObject({ quorId: 'fay_t' });
 });
 
-test.concurrent('a fingerprint unlocks the app; if the fingerprint is refused, the PIN still works', async ({
-  expect,
-}) => {
+test.concurrent('a fingerprint unlocks the app, even if an earlier fingerprint was refused', async ({ expect }) => {
   // Browsers allow unlocking by fingerprint only on sites with a certificate, and on `localhost`.
   const { page, context } = await app.newDevice('ike_o', `http://localhost:${app.gateway.port}/`);
   const devtools = await context.newCDPSession(page);

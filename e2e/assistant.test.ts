@@ -1,4 +1,4 @@
-/** Tests questions to the assistant, which start with "@ai" in an ordinary chat. */
+/** Tests questions to the assistant, which contain "@ai" in an ordinary chat. */
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { acceptFriend, askToBeFriend, leaveThread, makeGroup, openThread, write } from './steps';
@@ -12,7 +12,7 @@ const rows = (page: Page) => page.getByRole('log').getByRole('article');
 /** Finds an answer of the assistant by its first words, using the name that a screen reader announces. */
 const answer = (page: Page, start: string) => page.getByRole('article', { name: `${ASSISTANT_NAME}: ${start}` });
 
-test('the assistant answers on this device without network requests, and the friend receives only the question', async () => {
+test('the assistant answers on this device without requests to other servers, and the friend receives only the question', async () => {
   const strange: string[] = [];
   ada.context.on('request', (request) => {
     if (!/^(blob|data):/.test(request.url()) && new URL(request.url()).origin !== app.origin)

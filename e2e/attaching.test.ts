@@ -55,7 +55,7 @@ test('photos and a file can be sent, opened and saved', async () => {
   expect(await readFile(await file.path(), 'utf8')).toBe('list.txt');
 });
 
-/** Simulates dragging files onto an element. Returns false if no part of the app accepted them. */
+/** Simulates dragging files onto an element. Returns for each of the three events whether the app has handled it. */
 const drop = (page: Page, onto: string, names: string[]) =>
   page.evaluate(
     ({ onto, names }) => {

@@ -54,7 +54,7 @@ async function wordsOf(quorId: string): Promise<string> {
 
 /**
  * Waits until the gateway's copy of the account contains these friends. Call this before a new device signs in, because it reads that copy
- * only once.
+ * then.
  */
 async function waitForCopy(page: Page, words: string, ...names: string[]) {
   const tokens = await page.evaluate(() => localStorage.halvex_daemon_tokens_v2);

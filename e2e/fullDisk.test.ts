@@ -26,7 +26,7 @@ const rowsOf = async ({ page }: Person, did: string) => {
 const textsOf = async (person: Person, did: string) => (await rowsOf(person, did)).map(({ text }) => text);
 const numbered = (word: string, count: number) => Array.from({ length: count }, (_, i) => `${word} ${i + 1}`);
 
-/** Stores records of `bytes` each. Resolves to true as soon as the browser refuses one, or to false after `most` records. */
+/** Stores records of `bytes` each. Resolves to true as soon as the browser refuses one, or to false after `most` + 1 records. */
 const storeUntilRefused = ({ bytes, most }: { bytes: number; most: number }) =>
   new Promise<boolean>((resolve) => {
     const opening = indexedDB.open('halvex-app-v1', 1);

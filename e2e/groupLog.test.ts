@@ -38,7 +38,7 @@ async function thread(page: Page, groupId: string) {
   return { texts, unread: rows.filter(({ isUnread }) => isUnread).length };
 }
 
-/** Waits until the page is connected, because groups can only be changed online. */
+/** Waits until the page shows its chats and is connected. */
 async function started(page: Page) {
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
   await page.waitForFunction(({ store }) => store.get().gatewayStatus === 'ok', await appIn(page));

@@ -9,7 +9,7 @@ import { startAppForFile } from './testApp';
 const app = await startAppForFile();
 
 const didOf = (digit: string) => `did:quor:${digit.repeat(32)}`;
-/** Adds friends directly to the list, without friend requests. */
+/** Replaces the user's friends by people with these names, without friend requests. */
 async function remember(page: Page, names: string[]): Promise<void> {
   const friends = names.map((name, i) => ({ did: didOf(String(i)), name }));
   await (await appIn(page)).evaluate(({ store }, friends) => store.set('contacts', friends), friends);

@@ -42,7 +42,7 @@ const hangUp = (person: Person) => press(person, 'End');
 test('two members who join a meeting at the same time see and hear everybody, and the gateway learns nothing about its content', async () => {
   const before = app.gateway.frames.length;
   await press(ada, 'Group video meeting');
-  // The list of chats shows the meeting, and a tap on it opens the meeting.
+  // The list of chats shows the meeting, and a tap on it opens the group's chat.
   await ben.page.getByRole('main').getByText('[Meeting]').click();
   await ben.page.getByText('1 joined').waitFor();
   await cal.page.getByText('1 joined').waitFor();

@@ -1,4 +1,4 @@
-/** Users who sign up only once, before all tests. Each test gets a copy of their devices, and of the gateway that knows them. */
+/** Users who sign up only once for all tests. Each test gets a copy of their devices, and of the gateway that knows them. */
 import { existsSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { Page } from 'playwright';

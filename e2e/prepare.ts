@@ -1,4 +1,4 @@
-/** Runs before all tests: builds the app, and signs up the test users. */
+/** Runs before all tests: builds the app, and begins to sign up the test users. */
 import { buildAll } from '../scripts/build.mjs';
 import { reportSignUpFailure, signUpPeople } from './signUpPeople';
 

@@ -2,7 +2,7 @@
 import type { Page } from 'playwright';
 import { expect, test, vi } from 'vitest';
 import { appIn } from './appInPage';
-import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
+import { PAGE_ELEMENT_TIMEOUT_IN_TESTS_MS } from './elementTimeout';
 import { signInWithExamples } from './everyScreen';
 import { everydayTasks } from './refusals/everydayTasks';
 import { cancel, chooseUnreadable, fileChoices, firstFileChoices } from './refusals/fileChoices';
@@ -133,7 +133,7 @@ const whenSaid = (page: Page, words: string, what: string) =>
         observer.observe(document.body, { subtree: true, childList: true, characterData: true });
         look();
       }),
-    [words, what, 2 * ELEMENT_TIMEOUT_MS] as const,
+    [words, what, 2 * PAGE_ELEMENT_TIMEOUT_IN_TESTS_MS] as const,
   );
 
 async function chooseAllAmiss(choices: typeof fileChoices, begin: () => Promise<Page>): Promise<void> {

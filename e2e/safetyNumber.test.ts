@@ -32,7 +32,7 @@ test('both friends see the same safety number; the chat stays verified when thei
   await openThread(ada.page, ben.name);
   await mark(ada.page).waitFor();
 
-  // A new account under the same display name has another safety number, and is not verified.
+  // Another friend has another safety number, and is not verified.
   await leaveThread(ada.page);
   await askToBeFriend(other.page, ada.name);
   await acceptFriend(ada.page, other.name);

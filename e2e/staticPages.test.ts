@@ -31,7 +31,7 @@ describe('texts and time of the splash screen', () => {
     ['en', 'Loading…'],
   ];
   test.each(cases)(
-    'with the stored language "%s" the splash screen says %s, in a browser of any language',
+    'with the stored language "%s" the splash screen says %s, although the browser is in English',
     async (stored, title) => {
       const { page, refused, go } = await open('/', { stored });
       // Block the app's scripts, so that the splash screen stays.

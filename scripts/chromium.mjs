@@ -25,7 +25,7 @@ export const chromiumPath = () => process.env.CHROMIUM_PATH || find([windowless,
 export const firefoxPath = () => process.env.FIREFOX_PATH || find(['firefox-esr', 'firefox']);
 
 /**
- * Options for every browser of the tests: a fake camera and microphone, and no requests to servers of the browser's maker. `whole` chooses
+ * Options for every Chromium of the tests: a fake camera and microphone, and no requests to servers of the browser's maker. `whole` chooses
  * the complete Chromium instead of the one that draws no window, because only the complete one can show notifications.
  */
 export const launchOptions = ({ whole: isWhole = false } = {}) => ({

@@ -11,7 +11,7 @@ const port = Number(process.env.PORT || 5173);
 const server = createServer((request, response) =>
   gateway ? gateway.middleware(request, response, () => vite.middlewares(request, response)) : response.end(),
 );
-/** Ignore the output of builds and tests. Otherwise the page would reload whenever they write a file. */
+/** Ignore what builds, tests and the gateway write. Otherwise the page would reload each time. */
 const watch = { ignored: ['build', 'data'].map((folder) => join(root, folder, '**')) };
 const vite = await createVite({ root, server: { middlewareMode: true, hmr: { server }, watch }, appType: 'spa' });
 await new Promise((listening) => server.listen(port, process.env.HOST || 'localhost', listening));

@@ -6,7 +6,8 @@ import { chromiumPath } from './chromium.mjs';
 import { root } from './install.mjs';
 
 const icons = [
-  // Phones cut the corners off themselves, so these icons are full squares. The logo lies within the circle that every phone shows.
+  // Phones cut the corners off the icons with 180 and 512 pixels themselves, so these two are full squares. The logo lies within the circle
+  // that every phone shows.
   { file: 'apple-touch-icon.png', size: 180, change: 'tile.setAttribute("rx", 0)' },
   { file: 'icon-192.png', size: 192, change: '' },
   { file: 'icon-512.png', size: 512, change: 'tile.setAttribute("rx", 0)' },

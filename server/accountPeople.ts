@@ -4,7 +4,7 @@
  * gateway refuses the change, because storing it would undo the change of the other device.
  */
 import type { Did } from '../src/foundation/records';
-import { MAX_GROWTH_ON_FULL_DISK_BYTES, type Sources } from './sources';
+import { MAX_GROWTH_OF_REPLACED_DATA_ON_FULL_DISK_BYTES, type Sources } from './sources';
 import { one, type Store } from './store/store';
 import { storedLimits } from './storedLimits';
 
@@ -29,7 +29,10 @@ export function createAccountPeople({ store: { query }, sources }: Deps) {
       const { rev, bytes } = (await current(did)) ?? { rev: 0, bytes: 0 };
       if (rev !== base) return 'older';
       const added = Buffer.byteLength(sealed) - bytes + (rev ? 0 : storedLimits.account_people.bytes);
-      if (added > Math.min(bytes, MAX_GROWTH_ON_FULL_DISK_BYTES) && !sources.hasRoom(did, added, added <= bytes))
+      if (
+        added > Math.min(bytes, MAX_GROWTH_OF_REPLACED_DATA_ON_FULL_DISK_BYTES) &&
+        !sources.hasRoom(did, added, added <= bytes)
+      )
         return 'no room left';
       const filed = await query(
         `INSERT INTO account_people (did, rev, sealed) VALUES (?, ?, ?)

@@ -22,7 +22,7 @@ import type { Switches } from './switches';
  */
 const MAX_UPLOADED_FILE_CHUNK_BYTES = 768_016;
 /** A file that nobody has requested for this long can be deleted when its owner needs space for new files. */
-const UNUSED_FILE_LIFETIME_DAYS = 90;
+const DAYS_UNTIL_UNUSED_FILE_MAY_BE_DELETED = 90;
 const DAY_MS = 86_400_000;
 
 type Deps = {
@@ -68,7 +68,7 @@ export function createBlobs(deps: Deps) {
     const unwanted = await query<{ cid: string; bytes: number }>(
       `SELECT cid, bytes FROM files WHERE did = ? AND asked_on < ? ORDER BY asked_on LIMIT ${MAX_OLD_FILES_DELETED_PER_UPLOAD}`,
       did,
-      dayOf(clock.earliest()) - UNUSED_FILE_LIFETIME_DAYS,
+      dayOf(clock.earliest()) - DAYS_UNTIL_UNUSED_FILE_MAY_BE_DELETED,
     );
     for (const file of unwanted) {
       if (excess <= 0) break;

@@ -7,7 +7,7 @@ import type { Did } from '../src/foundation/records';
 import type { Connection, FrameHandlers } from './connection';
 import { personDid } from './credentials';
 import type { Disk } from './disk';
-import { MAX_GROWTH_ON_FULL_DISK_BYTES, type Sources } from './sources';
+import { MAX_GROWTH_OF_REPLACED_DATA_ON_FULL_DISK_BYTES, type Sources } from './sources';
 import { one, type Store } from './store/store';
 import { storedLimits } from './storedLimits';
 
@@ -40,7 +40,7 @@ export function createBundles({ store: { query, committed }, disk, sources }: De
     // their first key bundle then.
     const isNew = added > old;
     if (
-      added > Math.min(old, MAX_GROWTH_ON_FULL_DISK_BYTES) &&
+      added > Math.min(old, MAX_GROWTH_OF_REPLACED_DATA_ON_FULL_DISK_BYTES) &&
       !(disk.hasRoomFor(isNew ? 'mail' : 'live') && sources.hasRoom(did, added, !isNew))
     )
       return reject('the gateway has no room left');

@@ -12,12 +12,12 @@ import type { GatewayTime } from '../src/foundation/clock';
  */
 export const MIN_SUSPICIOUS_CLOCK_JUMP_MS = 15 * 60_000;
 /** After a larger jump, the new time is doubted for this long. */
-const CLOCK_JUMP_DOUBT_DURATION_MS = 6 * 3_600_000;
+const WAIT_AFTER_CLOCK_JUMP_BEFORE_TRUSTING_NEW_TIME_MS = 6 * 3_600_000;
 /**
  * A machine without a battery for its clock starts with the time at which it was switched off. When it has been running for this long, it
  * has surely got the right time from a time server.
  */
-const MAX_CLOCK_SYNC_TIME_MS = 10 * 60_000;
+const MAX_CLOCK_SYNC_TIME_AFTER_BOOT_MS = 10 * 60_000;
 
 export type Clock = ReturnType<typeof createClock>;
 
@@ -25,12 +25,12 @@ export type Clock = ReturnType<typeof createClock>;
 export const wasDoubted = (mailTime: number): boolean => mailTime % 2 === 1;
 
 /** `machineNow` returns the time of this machine's clock. `machineUpMs` says for how long the machine has been running. */
-export function createClock(machineNow: () => number, machineUpMs = MAX_CLOCK_SYNC_TIME_MS) {
+export function createClock(machineNow: () => number, machineUpMs = MAX_CLOCK_SYNC_TIME_AFTER_BOOT_MS) {
   let correctionMs = 0;
   let passedMs = 0;
   /** Milliseconds since an arbitrary moment. Unlike the machine's clock, this time never jumps. */
   const elapsed = () => performance.now() + passedMs;
-  const settledAt = elapsed() + MAX_CLOCK_SYNC_TIME_MS - machineUpMs;
+  const settledAt = elapsed() + MAX_CLOCK_SYNC_TIME_AFTER_BOOT_MS - machineUpMs;
 
   /** The last time of which the gateway was sure, and the value of `elapsed()` at that moment. */
   let trusted = { time: machineNow(), at: elapsed() };
@@ -49,7 +49,7 @@ export function createClock(machineNow: () => number, machineUpMs = MAX_CLOCK_SY
     const laterMs = () => machine - (trusted.time + at - trusted.at);
     const moreMs = laterMs() - (doubt?.byMs ?? 0);
     if (doubt && Math.abs(moreMs) >= MIN_SUSPICIOUS_CLOCK_JUMP_MS && (doubt.byMs < 0 || moreMs < 0)) doubt = undefined;
-    if (doubt && at - doubt.since >= CLOCK_JUMP_DOUBT_DURATION_MS) {
+    if (doubt && at - doubt.since >= WAIT_AFTER_CLOCK_JUMP_BEFORE_TRUSTING_NEW_TIME_MS) {
       trusted = { time: machine - moreMs, at };
       doubt = undefined;
     }

@@ -12,11 +12,11 @@ import { checkProof, type Tokens } from './credentials';
 import { readFrame } from './frames';
 import type { Intake } from './intake';
 import { memoryLimits } from './memoryLimits';
-import { createPendingFrames, FRAME_COUNTS_AS_LONG_ABOVE_BYTES } from './pendingFrames';
+import { createPendingFrames, FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES } from './pendingFrames';
 import { createPings } from './pings';
 import { createPace, type createSharedPaces, type createTally } from './rates';
 import type { Settings } from './settings';
-import { MAX_RECENT_FRAMES_WITHOUT_QUEUE, type Turns } from './turns';
+import { RECENT_FRAMES_OF_CLIENT_UNTIL_NEXT_ONES_ARE_QUEUED, type Turns } from './turns';
 
 export type Connection = {
   /** The name of this connection, unique among all gateways. */
@@ -90,9 +90,9 @@ export type ReceivedFrame = { did: Did | undefined; action: string; data: Fields
  * A frame with this many bytes counts as two frames for the client's rate limit, and a frame with twice as many bytes counts as three.
  * Bytes that are forwarded to others count in the same way.
  */
-export const BYTES_PER_EXTRA_FRAME = 65_536;
+export const BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT = 65_536;
 /** All clients at one address together may send ten times as many frames as a single connection. */
-export const RATE_LIMIT_FACTOR_PER_IP_ADDRESS = 10;
+export const RATE_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS = 10;
 /** A client that sends more bytes than this before it has logged in is disconnected. */
 const MAX_BYTES_FROM_CLIENT_BEFORE_LOGIN = 128 * 1024;
 const LOGIN_CHALLENGE_TIMEOUT_MS = 60_000;
@@ -176,8 +176,8 @@ function createReadingPace(
     /** Counts a new frame for the rate limits. A large frame counts as several. */
     begin(bytes: number) {
       cost = 0;
-      take(1 + bytes / BYTES_PER_EXTRA_FRAME);
-      if (bytes > FRAME_COUNTS_AS_LONG_ABOVE_BYTES) crowd.take(bytes / FRAME_COUNTS_AS_LONG_ABOVE_BYTES);
+      take(1 + bytes / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT);
+      if (bytes > FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES) crowd.take(bytes / FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES);
     },
     /** For the rate limits, the current frame counts as this many frames so far, because of its size and the work that it has caused. */
     cost: () => cost,
@@ -185,7 +185,7 @@ function createReadingPace(
      * How many frames this client sent lately, plus a tenth of those from its whole address. The busier a client is, the later its frames
      * are handled.
      */
-    taken: () => own.taken() + crowd.taken() / RATE_LIMIT_FACTOR_PER_IP_ADDRESS,
+    taken: () => own.taken() + crowd.taken() / RATE_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS,
     spend(frames: number): number {
       const before = own.taken();
       take(frames);
@@ -267,13 +267,15 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     },
     weight: ({ length }) =>
       pace.taken() +
-      length / FRAME_COUNTS_AS_LONG_ABOVE_BYTES +
+      length / FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES +
       // If the database still works on too many frames from an address, long frames from there wait in the queue, even the first one of a
       // client. Otherwise the first long frames of thousands of accounts could fill the memory.
-      (length > FRAME_COUNTS_AS_LONG_ABOVE_BYTES && undone.isCrowded() ? MAX_RECENT_FRAMES_WITHOUT_QUEUE : 0),
+      (length > FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES && undone.isCrowded()
+        ? RECENT_FRAMES_OF_CLIENT_UNTIL_NEXT_ONES_ARE_QUEUED
+        : 0),
     // Even if the database still works on too many frames of other clients at the same address, each client may have one short frame
     // handled. Otherwise all of them would have to wait for the slow requests of one.
-    isBusy: ({ length }) => (undone.isAny() || length > FRAME_COUNTS_AS_LONG_ABOVE_BYTES) && undone.isCrowded(),
+    isBusy: ({ length }) => (undone.isAny() || length > FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES) && undone.isCrowded(),
     onChange() {
       if (!line.waits()) finishFrame();
       pace.read();

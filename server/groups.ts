@@ -14,7 +14,7 @@ import { isNewCommit } from '../src/protocol/groups/revocations';
 import { hasOtherLogRules, readStoredLog, type StoredLog, toStoredLog } from '../src/protocol/groups/storedLog';
 import type { Allowances } from './allowances';
 import type { Clock } from './clock';
-import { BYTES_PER_EXTRA_FRAME, type Connection, type FrameHandlers } from './connection';
+import { BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT, type Connection, type FrameHandlers } from './connection';
 import { signerOf } from './credentials';
 import type { Disk } from './disk';
 import { createGroupBudgets } from './groupBudgets';
@@ -22,7 +22,7 @@ import type { Refusals } from './refusals';
 import type { Rounds } from './rounds';
 import type { Settings } from './settings';
 import type { Siblings } from './siblings';
-import { MAX_BYTES_PER_EVENT_LOOP_ROUND, type Sockets } from './sockets';
+import { MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND, type Sockets } from './sockets';
 import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
@@ -36,21 +36,21 @@ const MAX_GROUP_COMMIT_HEX_DIGITS = 128 * 1024;
  * For the rate limit, one group commit counts as this many frames, because the apps of all members have to judge and store it. With the
  * default settings, a connection can send 20 commits without a pause, and two a second in the long run.
  */
-const COUNTED_FRAMES_PER_GROUP_COMMIT = 100;
+const GROUP_COMMIT_RATE_LIMIT_COST_IN_FRAMES = 100;
 /** One answer contains at most this many commits. A client that needs more asks again, from the last commit that it got. */
 const MAX_GROUP_COMMITS_PER_ANSWER = 100;
 /** How many hexadecimal digits the group commits in one answer may have together. */
-const MAX_HEX_DIGITS_PER_ANSWER = 1024 * 1024;
+const MAX_GROUP_COMMIT_HEX_DIGITS_PER_ANSWER = 1024 * 1024;
 /**
  * An answer that a client wants to be short gets no further commit once it has this many hexadecimal digits. Its first commit is always the
  * last one that the client already knows. Even the longest possible commit stays below this limit, so the answer also contains a new one.
  */
-const MAX_HEX_DIGITS_PER_SHORT_ANSWER = MAX_GROUP_COMMIT_HEX_DIGITS + 1;
+const MAX_GROUP_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER = MAX_GROUP_COMMIT_HEX_DIGITS + 1;
 /**
  * When the gateway checks a group's log, it pauses each time it has read this many hexadecimal digits. So other clients do not have to wait
  * until it has checked the whole log.
  */
-const HEX_DIGITS_READ_WITHOUT_PAUSE = 131_072;
+const GROUP_COMMIT_HEX_DIGITS_READ_WITHOUT_PAUSE = 131_072;
 const MAX_CACHED_GROUPS = 2_000;
 /**
  * For each group, the gateway remembers this many of the people who left it last, and sends them the commit that ended their membership.
@@ -58,7 +58,7 @@ const MAX_CACHED_GROUPS = 2_000;
  */
 const MAX_FORMER_MEMBERS_REMEMBERED_PER_GROUP = 1_000;
 /** How long it takes at most from the date of a group change until other gateways can read it in the database. */
-const MAX_COMMIT_STORING_TIME_MS = 10_000;
+const GROUP_COMMIT_VISIBLE_TO_OTHER_GATEWAYS_WITHIN_MS = 10_000;
 /**
  * The field `term` in frames with commits. It says to which numbering a commit belongs. There is only one, because a single database
  * numbers all commits.
@@ -198,7 +198,7 @@ export function createGroups(deps: Deps) {
         digits += row.payload_hex.length;
         // Pauses after each part of the group's log, so that other clients are served. Within a transaction it does not pause, because
         // other clients wait for the end of the transaction.
-        if (digits < HEX_DIGITS_READ_WITHOUT_PAUSE || query !== store.query) continue;
+        if (digits < GROUP_COMMIT_HEX_DIGITS_READ_WITHOUT_PAUSE || query !== store.query) continue;
         digits = 0;
         await nextRound(groupId);
       }
@@ -241,7 +241,7 @@ export function createGroups(deps: Deps) {
     const payload = readPayload(data.payload_hex);
     const refuse = (reason: GroupRefusal['reason']) =>
       connection.send({ event: 'GROUP_REFUSED', group_id: groupId ?? String(readAsText(data.group_id) ?? ''), reason });
-    connection.spend(COUNTED_FRAMES_PER_GROUP_COMMIT);
+    connection.spend(GROUP_COMMIT_RATE_LIMIT_COST_IN_FRAMES);
     if (!groupId || !payload) return refuse('invalid');
     if (!disk.hasRoomFor('mail') || !allowances.hasRoom(did, payload.length)) return refuse('no room');
     const change = async (query: Query) => {
@@ -293,7 +293,7 @@ export function createGroups(deps: Deps) {
     remember(groupId, log);
     budgets.use(groupId, maker, payload.length, isForbidden);
     allowances.use(did, payload.length, true);
-    connection.spend((membersOf(log).length * payload.length) / BYTES_PER_EXTRA_FRAME);
+    connection.spend((membersOf(log).length * payload.length) / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT);
   });
 
   /**
@@ -331,7 +331,7 @@ export function createGroups(deps: Deps) {
         const connections = sockets().of(did);
         for (const connection of connections) connection.sendText(text);
         sent += connections.size * text.length;
-        if (sent < MAX_BYTES_PER_EVENT_LOOP_ROUND) continue;
+        if (sent < MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND) continue;
         sent = 0;
         await nextRound(groupId);
       }
@@ -384,7 +384,7 @@ export function createGroups(deps: Deps) {
     logs.clear();
     const missed = store.query<Pick<CommitRow, 'seq' | 'taken_at'> & { group_id: GroupId }>(
       'SELECT group_id, seq, taken_at FROM commits WHERE taken_at > ? ORDER BY group_id, seq',
-      since - MAX_COMMIT_STORING_TIME_MS,
+      since - GROUP_COMMIT_VISIBLE_TO_OTHER_GATEWAYS_WITHIN_MS,
     );
     missed.then(
       (rows) => rows.map(({ group_id, seq, taken_at }) => sendInOrder(group_id, seq, taken_at)),
@@ -427,10 +427,12 @@ export function createGroups(deps: Deps) {
             groupId,
             after,
             Math.min(latest, after + MAX_GROUP_COMMITS_PER_ANSWER),
-            is_short === true ? MAX_HEX_DIGITS_PER_SHORT_ANSWER : MAX_HEX_DIGITS_PER_ANSWER,
+            is_short === true ? MAX_GROUP_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER : MAX_GROUP_COMMIT_HEX_DIGITS_PER_ANSWER,
           )
         : [];
-    connection.spend(rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / BYTES_PER_EXTRA_FRAME);
+    connection.spend(
+      rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT,
+    );
     connection.send({
       event: 'GROUP_SYNC',
       group_id: groupId ?? String(readAsText(group_id) ?? ''),

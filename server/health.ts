@@ -6,7 +6,7 @@ import type { Store } from './store/store';
 
 const GATEWAY_HEALTH_CHECK_INTERVAL_MS = 10_000;
 /** The gateway reports itself as unhealthy only if it could not store data for longer than this. A restart of the database is shorter. */
-const MAX_TOLERATED_STORAGE_OUTAGE_MS = 30_000;
+const MAX_STORAGE_OUTAGE_OF_HEALTHY_GATEWAY_MS = 30_000;
 
 type Deps = { store: Store; disk: Pick<Disk, 'hasRoomFor'>; chores: Chores; clock: Pick<Clock, 'elapsed' | 'now'> };
 
@@ -29,7 +29,8 @@ export function createHealth({ store, disk, chores, clock }: Deps) {
 
   chores.every(GATEWAY_HEALTH_CHECK_INTERVAL_MS, look);
   return {
-    isSound: () => troubledSince === undefined || clock.elapsed() - troubledSince < MAX_TOLERATED_STORAGE_OUTAGE_MS,
+    isSound: () =>
+      troubledSince === undefined || clock.elapsed() - troubledSince < MAX_STORAGE_OUTAGE_OF_HEALTHY_GATEWAY_MS,
   };
 }
 

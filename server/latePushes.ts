@@ -36,17 +36,17 @@ type Row = Omit<LatePush, 'isFriend'> & { is_friend: number; tries: number };
  * If a push service refuses the push notifications to one phone but accepts others, the gateway waits longer after each refusal, up to five
  * minutes. After 300 retries, which is about a day, it gives up.
  */
-const MIN_PUSH_RETRY_PAUSE_MS = 3_000;
-const MAX_PUSH_RETRY_PAUSE_MS = 300_000;
-const MAX_RETRIES_PER_PUSH_NOTIFICATION = 300;
+const MIN_RETRY_PAUSE_AFTER_REFUSED_PUSH_MS = 3_000;
+const MAX_RETRY_PAUSE_AFTER_REFUSED_PUSH_MS = 300_000;
+const MAX_RETRIES_PER_REFUSED_PUSH_NOTIFICATION = 300;
 /**
  * After an outage of the database, apps need at most this long to send the messages that were written during the outage. Their push
  * notifications are collected until then.
  */
 export const PUSH_DELAY_AFTER_DATABASE_OUTAGE_MS = 10_000;
-const DELAYED_PUSH_PAUSE_BY_REASON_MS = {
+const PAUSE_BEFORE_DELAYED_PUSH_BY_REASON_MS = {
   away: 0,
-  refused: MIN_PUSH_RETRY_PAUSE_MS,
+  refused: MIN_RETRY_PAUSE_AFTER_REFUSED_PUSH_MS,
   returning: PUSH_DELAY_AFTER_DATABASE_OUTAGE_MS,
 };
 /**
@@ -59,9 +59,9 @@ const MAX_PARALLEL_PUSH_RETRIES = 500;
  * How many delayed push notifications are sent at the same time to push services of which the gateway does not know whether they work at
  * the moment.
  */
-const MAX_PARALLEL_TRIAL_PUSHES = 20;
+const MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES = 20;
 /** While so many delayed push notifications wait for one person, no further ones about messages from strangers are stored. */
-const MAX_DELAYED_PUSHES_BEFORE_REFUSING_STRANGERS = 100;
+const DELAYED_PUSHES_PER_RECIPIENT_UNTIL_STRANGERS_ARE_REFUSED = 100;
 /** How often a gateway looks in the database for delayed push notifications that other gateways have stored there. */
 const DELAYED_PUSHES_CHECK_INTERVAL_MS = 30_000;
 const STORAGE_BYTES_PER_DELAYED_PUSH = storedLimits.late_pushes.bytes;
@@ -108,7 +108,7 @@ export function createLatePushes(deps: Deps) {
 
   async function wake({ is_friend, tries, ...push }: Row) {
     const outcome = await post({ ...push, isFriend: is_friend === 1 });
-    if (outcome === 'away' || (outcome === 'refused' && tries < MAX_RETRIES_PER_PUSH_NOTIFICATION))
+    if (outcome === 'away' || (outcome === 'refused' && tries < MAX_RETRIES_PER_REFUSED_PUSH_NOTIFICATION))
       return postpone(push, outcome, tries);
     return (await remove(push)) || postpone(push, 'away', tries);
   }
@@ -116,7 +116,10 @@ export function createLatePushes(deps: Deps) {
   const postpone = (push: Place, outcome: 'refused' | 'away', tries: number) =>
     query(
       'UPDATE late_pushes SET next_at = ?, tries = ? WHERE did = ? AND phone = ? AND thread = ?',
-      now() + (outcome === 'away' ? 0 : Math.min(MAX_PUSH_RETRY_PAUSE_MS, MIN_PUSH_RETRY_PAUSE_MS * 4 ** tries)),
+      now() +
+        (outcome === 'away'
+          ? 0
+          : Math.min(MAX_RETRY_PAUSE_AFTER_REFUSED_PUSH_MS, MIN_RETRY_PAUSE_AFTER_REFUSED_PUSH_MS * 4 ** tries)),
       outcome === 'away' ? tries : tries + 1,
       push.did,
       push.phone,
@@ -137,7 +140,7 @@ export function createLatePushes(deps: Deps) {
     // If the next attempt seems to be further away than the longest pause, the clock was set back. Then the push notification is sent now,
     // too.
     const isDue = 'NOT (next_at > ? AND next_at <= ?)';
-    const [from, to] = [now(), now() + MAX_PUSH_RETRY_PAUSE_MS];
+    const [from, to] = [now(), now() + MAX_RETRY_PAUSE_AFTER_REFUSED_PUSH_MS];
     const rows = await query<Row>(
       `UPDATE late_pushes SET next_at = ? WHERE host = ? AND ${isDue} AND (did, phone, thread) IN (
          SELECT did, phone, thread FROM late_pushes WHERE host = ? AND ${isDue} ORDER BY is_friend DESC, next_at LIMIT ?
@@ -170,7 +173,9 @@ export function createLatePushes(deps: Deps) {
       const kind = room > 1 ? 'sure' : 'unsure';
       const most = Math.min(
         room,
-        kind === 'sure' ? MAX_PARALLEL_PUSH_RETRIES - inHand.sure.size : MAX_PARALLEL_TRIAL_PUSHES - inHand.unsure.size,
+        kind === 'sure'
+          ? MAX_PARALLEL_PUSH_RETRIES - inHand.sure.size
+          : MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES - inHand.unsure.size,
       );
       if (most <= 0) continue;
       hosts.delete(host);
@@ -198,7 +203,7 @@ export function createLatePushes(deps: Deps) {
      */
     async add(
       { did, sender, phone, host, thread, wake, letter, isFriend }: LatePush,
-      why: keyof typeof DELAYED_PUSH_PAUSE_BY_REASON_MS,
+      why: keyof typeof PAUSE_BEFORE_DELAYED_PUSH_BY_REASON_MS,
     ) {
       if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, STORAGE_BYTES_PER_DELAYED_PUSH)) return;
       // Counts the storage space before the push notification is written. Otherwise, pushes that are stored at the same moment would all
@@ -209,7 +214,7 @@ export function createLatePushes(deps: Deps) {
         `INSERT INTO late_pushes (did, phone, host, thread, wake, letter, is_friend, tries, next_at, since, sender)
          SELECT CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS BIGINT), CAST(? AS INTEGER), 0,
            CAST(? AS BIGINT), CAST(? AS BIGINT), CAST(? AS TEXT)
-         WHERE ? = 1 OR (SELECT count(*) FROM late_pushes WHERE did = ?) < ${MAX_DELAYED_PUSHES_BEFORE_REFUSING_STRANGERS}
+         WHERE ? = 1 OR (SELECT count(*) FROM late_pushes WHERE did = ?) < ${DELAYED_PUSHES_PER_RECIPIENT_UNTIL_STRANGERS_ARE_REFUSED}
          ON CONFLICT (did, phone, thread) DO UPDATE
          SET wake = excluded.wake, letter = excluded.letter, is_friend = late_pushes.is_friend | excluded.is_friend`,
         did,
@@ -219,7 +224,7 @@ export function createLatePushes(deps: Deps) {
         wake,
         letter,
         Number(isFriend),
-        now() + DELAYED_PUSH_PAUSE_BY_REASON_MS[why],
+        now() + PAUSE_BEFORE_DELAYED_PUSH_BY_REASON_MS[why],
         now(),
         sender,
         Number(isFriend),

@@ -8,9 +8,11 @@ import { createAddressReader } from './addresses';
 import { createBackups } from './backups';
 import { createBundles } from './bundles';
 import { createChores } from './chores';
+import { BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT } from './connection';
 import { createHttp, type Route } from './http';
 import { createIntake } from './intake';
-import { createAddressQuota, createPace, createQuota, createSharedPaces } from './rates';
+import { createPendingFrames, FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES } from './pendingFrames';
+import { createAddressQuota, createPace, createQuota, createSharedPaces, createTally } from './rates';
 import { createRounds } from './rounds';
 import { defaultSettings, settingsFromEnvironment } from './settings';
 import { createSources } from './sources';
@@ -238,6 +240,18 @@ test('a client has to wait while the database works on too many of its frames, b
   turns.goOn();
   await new Promise(setImmediate);
   expect(done).toHaveLength(5);
+});
+
+test('a short frame that the database still works on counts once for its address, and a long one more often', () => {
+  const memory = { add() {}, less() {}, end() {} };
+  const all = createTally();
+  const pending = createPendingFrames({ address: '192.0.2.1', all, memory, onDone() {}, onFailed() {} });
+  const unanswered = new Promise<void>(() => {});
+  const count = () => all.sumOf({ name: '192.0.2.1', times: 1 });
+  pending.add(unanswered, 300, 1 + 300 / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT);
+  expect(count()).toBe(1);
+  pending.add(unanswered, 3 * FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES, 1);
+  expect(count()).toBe(5);
 });
 
 /** Counts how many rounds the event loop of this process makes. */

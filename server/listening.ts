@@ -1,4 +1,4 @@
-/** Opens all ports and paths of the gateway: for https requests, the page, WebSockets, and devices that ask for their public address. */
+/** Opens all ports and paths of the gateway: for http requests, the page, WebSockets, and devices that ask for their public address. */
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
@@ -16,7 +16,7 @@ import { projectRoot } from './settings';
 import { startStun } from './stun';
 
 /** How often the gateway looks for a new notice of its operator to all users. */
-const OPERATOR_NOTICE_CHECK_INTERVAL_MS = 5_000;
+const NOTICE_TO_ALL_USERS_CHECK_INTERVAL_MS = 5_000;
 /** If many people connect from one network, their logins wait in several queues: one for each ten people who are connected from there. */
 const CONNECTED_PEOPLE_PER_LOGIN_QUEUE = 10;
 /**
@@ -48,7 +48,7 @@ function watchNotice({ settings, chores, report }: Pick<Deps, 'settings' | 'chor
     }
   };
   read();
-  chores.every(OPERATOR_NOTICE_CHECK_INTERVAL_MS, read);
+  chores.every(NOTICE_TO_ALL_USERS_CHECK_INTERVAL_MS, read);
   return () => notice;
 }
 

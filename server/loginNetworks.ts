@@ -12,8 +12,8 @@ import type { Sources } from './sources';
 import type { Store } from './store/store';
 import { storedLimits } from './storedLimits';
 
-const LOGIN_NETWORK_RECORD_LIFETIME_MS = 90 * 86_400_000;
-const MIN_LOGIN_TIME_UPDATE_INTERVAL_MS = 86_400_000;
+const IP_NETWORK_OF_LOGIN_REMEMBERED_FOR_MS = 90 * 86_400_000;
+const MIN_LAST_LOGIN_TIME_UPDATE_INTERVAL_MS = 86_400_000;
 
 /**
  * Returns the first parts of an IP address, by which the gateway recognises the network of a login. Providers often give their customers a
@@ -38,7 +38,7 @@ export function createLoginNetworks({ store, sources, chores, clock }: Deps) {
       .digest('base64url');
   }
   chores.every(3_600_000, () =>
-    query('DELETE FROM homes WHERE at <= ?', clock.earliest() - LOGIN_NETWORK_RECORD_LIFETIME_MS),
+    query('DELETE FROM homes WHERE at <= ?', clock.earliest() - IP_NETWORK_OF_LOGIN_REMEMBERED_FOR_MS),
   );
 
   return {
@@ -51,7 +51,7 @@ export function createLoginNetworks({ store, sources, chores, clock }: Deps) {
       if (!sources.hasRoom(did, bytes)) return;
       const noted = await query(
         `INSERT INTO homes SELECT CAST(? AS TEXT), CAST(? AS BIGINT) WHERE EXISTS (SELECT 1 FROM vault_copies WHERE did = ?)
-         ON CONFLICT (hash) DO UPDATE SET at = excluded.at WHERE homes.at < excluded.at - ${MIN_LOGIN_TIME_UPDATE_INTERVAL_MS} RETURNING at`,
+         ON CONFLICT (hash) DO UPDATE SET at = excluded.at WHERE homes.at < excluded.at - ${MIN_LAST_LOGIN_TIME_UPDATE_INTERVAL_MS} RETURNING at`,
         await hashOf(did, address),
         clock.now(),
         did,
@@ -61,7 +61,8 @@ export function createLoginNetworks({ store, sources, chores, clock }: Deps) {
     async knows(did: Did, address: string): Promise<boolean> {
       const sql = 'SELECT 1 FROM homes WHERE hash = ? AND at > ?';
       return (
-        (await query(sql, await hashOf(did, address), clock.earliest() - LOGIN_NETWORK_RECORD_LIFETIME_MS)).length > 0
+        (await query(sql, await hashOf(did, address), clock.earliest() - IP_NETWORK_OF_LOGIN_REMEMBERED_FOR_MS))
+          .length > 0
       );
     },
   };

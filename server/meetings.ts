@@ -6,12 +6,17 @@
  */
 import { readText } from '../src/foundation/readers';
 import type { Chores } from './chores';
-import { BYTES_PER_EXTRA_FRAME, type Connection, type FrameHandlers, gatewayOf } from './connection';
+import {
+  BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT,
+  type Connection,
+  type FrameHandlers,
+  gatewayOf,
+} from './connection';
 import { memoryLimits } from './memoryLimits';
 import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
 
-const SILENT_PAIRING_DEVICE_TIMEOUT_MS = 600_000;
+const SILENT_DEVICE_LEAVES_PAIRING_AFTER_MS = 600_000;
 const MAX_RECEIVERS_PER_DEVICE_PAIRING_SIGNAL = 3;
 const MAX_DEVICE_PAIRING_SIGNAL_BYTES = 16 * 1_024;
 const isMeetingId = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
@@ -49,7 +54,7 @@ export function createMeetings({ siblings, chores, sockets, now }: Deps) {
 
   const othersAt = (id: string, from: string) =>
     [...(meetings.get(id) ?? [])].flatMap(([place, at]) =>
-      place === from || now() - at > SILENT_PAIRING_DEVICE_TIMEOUT_MS ? [] : [place],
+      place === from || now() - at > SILENT_DEVICE_LEAVES_PAIRING_AFTER_MS ? [] : [place],
     );
 
   function tellThoseHere(id: string, from: string, data: string) {
@@ -63,7 +68,7 @@ export function createMeetings({ siblings, chores, sockets, now }: Deps) {
     enter(place, id);
     siblings.tell('meeting entered', `${place} ${id}`);
     const others = othersAt(id, place);
-    connection.spend((others.length * text.length) / BYTES_PER_EXTRA_FRAME);
+    connection.spend((others.length * text.length) / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT);
     tellThoseHere(id, place, text);
     for (const gateway of new Set(others.map(gatewayOf)))
       if (gateway !== siblings.own) siblings.tell('meet', `${place} ${id} ${text}`, gateway);
@@ -82,9 +87,9 @@ export function createMeetings({ siblings, chores, sockets, now }: Deps) {
     for (const place of idsOf.keys()) if (gatewayOf(place) === gateway) leaveAll(place);
   });
 
-  chores.every(SILENT_PAIRING_DEVICE_TIMEOUT_MS / 10, () => {
+  chores.every(SILENT_DEVICE_LEAVES_PAIRING_AFTER_MS / 10, () => {
     for (const [id, places] of [...meetings])
-      for (const [place, at] of [...places]) if (now() - at > SILENT_PAIRING_DEVICE_TIMEOUT_MS) leave(place, id);
+      for (const [place, at] of [...places]) if (now() - at > SILENT_DEVICE_LEAVES_PAIRING_AFTER_MS) leave(place, id);
   });
 
   return {

@@ -11,7 +11,7 @@ import type { Sockets } from './sockets';
  * How long the account's other connections have to answer a ping. Those that do not are ignored: when a phone changes networks, its old
  * connection stays open for a while, although nobody uses it.
  */
-const OTHER_DEVICE_PONG_TIMEOUT_MS = 3_000;
+const MAX_WAIT_FOR_PONG_OF_OTHER_DEVICE_MS = 3_000;
 
 /**
  * A connection, described by its name and the id of its browser. `silentMs` is set if the connection broke without being closed, and says
@@ -24,7 +24,7 @@ const devicesIn = (places: Map<string, Place[1]>) => new Set([...places].map(([n
 type Deps = { siblings: Siblings; sockets(): Sockets; now(): number };
 
 export function createOtherDevices({ siblings, sockets, now }: Deps) {
-  /** For each connection to this gateway, the account's other connections that have answered a ping. */
+  /** For each connection to this gateway, the account's connections from other devices that have answered a ping or logged in since. */
   const others = new Map<string, Map<string, Place[1]>>();
 
   const tellCount = (name: string, known: Map<string, Place[1]>) =>
@@ -75,7 +75,7 @@ export function createOtherDevices({ siblings, sockets, now }: Deps) {
     for (const { name, device, ping } of sockets().of(did)) {
       if (name === newcomer[0] || (device && device === newcomer[1])) continue;
       ping(() => {
-        if (now() - askedAt > OTHER_DEVICE_PONG_TIMEOUT_MS) return;
+        if (now() - askedAt > MAX_WAIT_FOR_PONG_OF_OTHER_DEVICE_MS) return;
         add(name, newcomer);
         tell('device joined', newcomer[0], [name, device]);
       });

@@ -15,7 +15,7 @@ type ProcessMessage = { started: Started } | { line: string };
  */
 const PROCESS_RESTART_DELAY_MS = 1_000;
 /** All processes often log the same problem, so the same line is written only once in this time. */
-const REPEATED_LOG_LINE_INTERVAL_MS = 60_000;
+const SUPPRESS_REPEATED_LOG_LINE_FOR_MS = 60_000;
 
 /**
  * Sends a message from a gateway process to the first process, which has started all others. Errors are ignored, because the first process
@@ -42,7 +42,7 @@ type Deps = { count: number; program: string; log(line: string): void };
  * process ends, too.
  */
 export async function startProcesses({ count, program, log }: Deps): Promise<Started & { stop(): Promise<void> }> {
-  const lines = createQuota(1, REPEATED_LOG_LINE_INTERVAL_MS, Date.now);
+  const lines = createQuota(1, SUPPRESS_REPEATED_LOG_LINE_FOR_MS, Date.now);
   let isEnding = false;
   cluster.setupPrimary({ exec: program, args: [] });
   const workers = () => Object.values(cluster.workers ?? {}).flatMap((worker) => worker ?? []);

@@ -199,7 +199,7 @@ test('if a page was closed or frozen before it stored a message, a push notifica
   expect(toldOfBob()).toBe(true);
 });
 
-test('a call rings until it is answered, cancelled or too old', async () => {
+test('a call rings until the person who is called comes online, or until it is cancelled or too old', async () => {
   const { gateway, ann, bob, pushedTo } = await start({ clock: stopTime() });
   await bob.close();
   const signal = (call_id: string, call_action: string) => {
@@ -230,7 +230,7 @@ test('a call rings until it is answered, cancelled or too old', async () => {
   expect(await aMinuteLater()).toHaveLength(10);
 });
 
-test('only friends can make the phone of an offline person ring, and learn that the person is offline', async () => {
+test('who can make the phone of an offline person ring, and who learns that the person is offline, depends on this person’s presence settings', async () => {
   const { gateway, service, ann, pushedTo } = await start();
   const eve = await connectTestClient(gateway.origin);
   const shown = { mode: 'mutual', allow: [ann.did], friends: [] } as const;
@@ -238,7 +238,7 @@ test('only friends can make the phone of an offline person ring, and learn that 
     ['seen by friends', shown, [ann], [ann], true],
     ['seen in a rounded way', { ...shown, mode: 'fuzzy' }, [ann], [], false],
     ['hidden', { mode: 'hidden', allow: [], friends: [ann.did] }, [ann], [], false],
-    ['nobody knows how', undefined, [ann, eve], [], true],
+    ['unknown to the gateway', undefined, [ann, eve], [], true],
   ] as const) {
     const bob = await connectTestClient(gateway.origin);
     if (said) bob.send({ action: 'Presence', data: said as never });
@@ -327,7 +327,7 @@ test('a push service with endless or unexpected answers does not keep the gatewa
   expect(lines[1]!.bytesWritten).toBeLessThan(100_000_000);
 });
 
-test('the gateway sends no pushes to addresses in its own network', async () => {
+test('the gateway refuses push subscriptions that are malformed or have an address in its own network', async () => {
   const gateway = await runGateway();
   const client = await connectTestClient(gateway.origin);
   const { subscription } = await startPushService();

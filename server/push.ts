@@ -46,16 +46,19 @@ const MAX_PUSH_LIFETIME_DAYS = 28;
 /** How many characters the keys of a push subscription may have. The keys that browsers create have up to 87. */
 const MAX_PUSH_SUBSCRIPTION_KEY_LENGTH = 100;
 /**
- * How much of a push service's answer is read. Only the status of the answer matters. Without limits, a push service that never ends its
- * answer would keep the gateway busy.
+ * A push service's answer is read to its end only if it announces no more bytes than this. Only the status of the answer matters. Without
+ * limits, a push service that never ends its answer would keep the gateway busy.
  */
 const MAX_PUSH_SERVICE_ANSWER_BYTES = 16 * 1024;
 const MAX_INTERIM_HTTP_RESPONSES_PER_PUSH = 10;
-const PUSH_BATCH_DELAY_MS = 300;
+const COLLECT_MESSAGES_FOR_ONE_PUSH_MS = 300;
 /** How long the host name of a push service may be. DNS allows no longer names. */
 const MAX_PUSH_SERVICE_HOST_NAME_LENGTH = 253;
 
-/** How long push services are asked to keep a push notification if the phone is off. This is as long as the gateway keeps the message. */
+/**
+ * How long push services are asked to keep a push notification about a message if the phone is off: as long as the gateway keeps the
+ * message, but at most 28 days.
+ */
 export const pushLifetimeMs = ({ mailboxDays }: Pick<Settings, 'mailboxDays'>): number =>
   Math.min(mailboxDays, MAX_PUSH_LIFETIME_DAYS) * DAY_MS;
 
@@ -216,7 +219,7 @@ export async function createPush(deps: Deps) {
 
   /**
    * Sends a push notification, and returns true if the push service has accepted it. If it has not, a push about a message is stored and
-   * sent later. A push about a call is not, because it would be useless later.
+   * sent later, unless a limit is reached. A push about a call is not stored, because it would be useless later.
    */
   async function wakePhone(subscription: Subscription, push: Outgoing, source: string): Promise<boolean> {
     const { did, sender, body, topic: thread, letter, isFriend } = push;
@@ -315,9 +318,9 @@ export async function createPush(deps: Deps) {
     },
 
     /**
-     * Sends a push notification to all phones of a person. `done` runs when one of these phones has got it, or when the push was stored to
-     * be sent later. A push about a message waits for a moment. If further messages of the same conversation arrive together, as after an
-     * outage, they cause only one push.
+     * Sends a push notification to all phones of a person. `done` runs when a push service has accepted it for one of these phones. If none
+     * does, `done` runs when the push was stored for later or discarded for all of them. A push about a message waits for a moment. If
+     * further messages of the same conversation arrive together, as after an outage, they cause only one push.
      */
     send({ done = () => {}, ...push }: Outgoing & { done?(): void }) {
       if (push.letter === undefined) return sendSoon({ ...push, done: [done] });
@@ -329,7 +332,7 @@ export async function createPush(deps: Deps) {
       setTimeout(() => {
         sendSoon(collected.get(about)!);
         collected.delete(about);
-      }, PUSH_BATCH_DELAY_MS);
+      }, COLLECT_MESSAGES_FOR_ONE_PUSH_MS);
     },
   };
 }

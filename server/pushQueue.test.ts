@@ -89,7 +89,7 @@ test('slow pushes for thousands of accounts in one network do not delay the call
   expect(posts).toEqual([]);
 });
 
-test('if a push service stops answering, the pushes that wait for it count as failed without being sent', async () => {
+test('if a push service stops answering, all pushes that wait for it end, too', async () => {
   const { add, posts, settle, wait, ended } = start();
   add('ann', 'slow');
   posts.pop()!.answer();
@@ -140,7 +140,7 @@ test('a push about a friend’s message reaches a phone in spite of thousands of
   for (let i = 0; i < 1_000; i++) add('ann', 'good');
   add('ann', 'good', 'friend');
   for (let i = 0; i < 1_000; i++) add('ann', 'good');
-  // More push notifications wait for Ann than allowed, so those about messages of strangers were discarded.
+  // More push notifications wait for Ann than allowed, so most of those about messages of strangers were discarded.
   expect(ended()).toBe(1 + 2_001 - 10 - 200);
   posts[0]!.answer();
   await settle();

@@ -27,15 +27,18 @@ type Job = {
   end(outcome: Outcome): void;
 };
 /**
- * What became of a push notification. `taken`: the push service has accepted it. `refused`: it has not, but it may accept pushes to other
- * people. `away`: the push service accepts no pushes at all. `dropped`: the push was discarded, because too many are waiting for this
- * person.
+ * What became of a push notification. `taken`: the push service has accepted it, or will never accept it, for example because the
+ * subscription has ended. `refused`: the service did not accept it now, but it may accept pushes to other people. `away`: the push service
+ * accepts no pushes at all. `dropped`: the push was discarded, because too many are waiting for this person.
  */
 export type Outcome = 'taken' | 'refused' | 'away' | 'dropped';
 type PersonQueue = { running: Set<Job>; waiting: Job[] };
 type Host = {
   isKnown: boolean;
-  /** True while the first push notification to this service waits for an answer. Until then, no other push is sent there. */
+  /**
+   * True while the gateway tries with a single push notification whether this service works. Until it has answered, no other push is sent
+   * there.
+   */
   isAsked: boolean;
   waiting: Job[];
   /** When the push service last accepted a push notification; -1 if it has not accepted any yet. */
@@ -55,21 +58,21 @@ const MAX_PARALLEL_PUSHES_PER_RECIPIENT = 10;
  */
 const MAX_PARALLEL_PUSHES_PER_SENDER_NETWORK = 60;
 /** How many push notifications may be sent at the same time to push services of which the gateway does not know whether they work. */
-const MAX_PARALLEL_TRIAL_PUSHES = 20;
+const MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES = 20;
 const PUSH_TIMEOUT_MS = 15_000;
-const TRIAL_PUSH_TIMEOUT_MS = 5_000;
+const POSSIBLY_DOWN_PUSH_SERVICE_TIMEOUT_MS = 5_000;
 /** After a failure, a push service gets no push notifications for this long. The pause doubles with each further failure. */
-const FIRST_PUSH_SERVICE_PAUSE_MS = 2_000;
-const MAX_PUSH_SERVICE_PAUSE_MS = 600_000;
+const FIRST_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS = 2_000;
+const MAX_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS = 600_000;
 /**
  * The longest pause after failures of a push service that has worked before. It is short, because the service may work again at any moment.
  */
-const MAX_WORKING_PUSH_SERVICE_PAUSE_MS = 15_000;
+const MAX_RETRY_DELAY_IF_PUSH_SERVICE_WORKED_BEFORE_MS = 15_000;
 /**
  * A push service that refuses push notifications to so many people in a row probably refuses everybody, so it gets no pushes for a while.
  * If it refuses only one person, that person may have got too many.
  */
-const REFUSED_RECIPIENTS_BEFORE_PAUSE = 3;
+const REFUSED_RECIPIENTS_UNTIL_PUSH_SERVICE_IS_PAUSED = 3;
 
 type Deps = { now(): number; report(event: string, error: unknown): void };
 
@@ -149,14 +152,15 @@ export function createPushQueue({ now, report }: Deps) {
   }
 
   function start() {
-    while (running < MAX_PARALLEL_PUSHES - MAX_PARALLEL_TRIAL_PUSHES) {
+    while (running < MAX_PARALLEL_PUSHES - MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES) {
       const next = ready.findIndex(
         ({ source }) => !runningFrom.over(source, 1, () => MAX_PARALLEL_PUSHES_PER_SENDER_NETWORK),
       );
       const [job] = next < 0 ? [] : ready.splice(next, 1);
       if (!job) break;
       if (!hostOf(job).isKnown) {
-        // This push notification was ready to be sent, but its push service has stopped answering since. So it goes back into the queue.
+        // This push notification was ready to be sent, but its push service has failed since. So it is given up, or waits until the service
+        // works again.
         place(job);
         continue;
       }
@@ -168,13 +172,13 @@ export function createPushQueue({ now, report }: Deps) {
         start();
       });
     }
-    while (runningUnsure < MAX_PARALLEL_TRIAL_PUSHES && hostsToTry.length) {
+    while (runningUnsure < MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES && hostsToTry.length) {
       const host = hostsToTry.shift()!;
       const job = host.waiting.shift();
       if (!job) continue;
       runningUnsure++;
       host.isAsked = true;
-      void ask(job, TRIAL_PUSH_TIMEOUT_MS).then(() => {
+      void ask(job, POSSIBLY_DOWN_PUSH_SERVICE_TIMEOUT_MS).then(() => {
         runningUnsure--;
         host.isAsked = false;
         const rest = host.isKnown || host.restsUntil > now() ? host.waiting.splice(0) : [];
@@ -197,7 +201,8 @@ export function createPushQueue({ now, report }: Deps) {
         host.silences = 0;
         host.restsUntil = 0;
       }
-      if (isTaken || host.refused.add(job.did).size < REFUSED_RECIPIENTS_BEFORE_PAUSE) host.isKnown = true;
+      if (isTaken || host.refused.add(job.did).size < REFUSED_RECIPIENTS_UNTIL_PUSH_SERVICE_IS_PAUSED)
+        host.isKnown = true;
       else pauseHost(host, askedAt);
     } catch (error) {
       report('push failed', error);
@@ -211,8 +216,9 @@ export function createPushQueue({ now, report }: Deps) {
     // The push service is not paused if it has accepted another push notification since this one was sent. Nor is it paused a second time
     // because of the same outage.
     if (host.tookAt >= askedAt || host.restsUntil > now()) return;
-    const longest = host.tookAt < 0 ? MAX_PUSH_SERVICE_PAUSE_MS : MAX_WORKING_PUSH_SERVICE_PAUSE_MS;
-    host.restsUntil = now() + Math.min(longest, FIRST_PUSH_SERVICE_PAUSE_MS * 2 ** host.silences++);
+    const longest =
+      host.tookAt < 0 ? MAX_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS : MAX_RETRY_DELAY_IF_PUSH_SERVICE_WORKED_BEFORE_MS;
+    host.restsUntil = now() + Math.min(longest, FIRST_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS * 2 ** host.silences++);
     host.isKnown = false;
   }
 

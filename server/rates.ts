@@ -8,7 +8,7 @@ import { type Network, networksOf } from './addresses';
  * The longest time for which a client has to wait before its next frame is read, even if it has sent far too much. Apps close a connection
  * that is silent for 12 seconds.
  */
-const MAX_CLIENT_FRAME_DELAY_MS = 4_000;
+const MAX_RATE_LIMIT_DELAY_PER_FRAME_MS = 4_000;
 
 /** Limits how fast a client may send frames: `perSecond` in the long run, and ten times as many for a moment. */
 export function createPace(perSecond: number, now: () => number) {
@@ -21,7 +21,7 @@ export function createPace(perSecond: number, now: () => number) {
       const before = at;
       at = now();
       tokens = Math.min(burst, tokens + (Math.max(0, at - before) * perSecond) / 1_000) - cost;
-      tokens = Math.max(tokens, (-MAX_CLIENT_FRAME_DELAY_MS * perSecond) / 1_000);
+      tokens = Math.max(tokens, (-MAX_RATE_LIMIT_DELAY_PER_FRAME_MS * perSecond) / 1_000);
       return tokens >= 0 ? 0 : Math.ceil((-tokens * 1_000) / perSecond);
     },
     /** How many frames were counted lately. The number falls again by `perSecond` each second. */
@@ -33,8 +33,8 @@ export function createPace(perSecond: number, now: () => number) {
 }
 
 /**
- * Rate limits that all clients at one address share, and higher ones for the networks around it. Accounts cost nothing, so an attacker
- * could otherwise send a few frames from each of thousands of clients.
+ * Counts how many frames all clients at one address, and in the networks around it, have sent lately. The busier these are, the later their
+ * frames are handled. Accounts cost nothing, so an attacker could otherwise send a few frames from each of thousands of clients.
  */
 export function createSharedPaces(perSecond: number, now: () => number) {
   const paces = new Map<string, { pace: ReturnType<typeof createPace>; times: number; members: number }>();
@@ -79,7 +79,7 @@ export function createQuota(most: number, windowMs: number, now: () => number) {
   let sweepAt = 1_000;
   const current = (key: string) => {
     const entry = counts.get(key);
-    // If a time window seems to begin in the future, the clock was set back. Then the window counts as ended.
+    // If a time window seems to begin further in the future than it lasts, the clock was set back. Then the window counts as ended.
     return entry && Math.abs(now() - entry.since) < windowMs ? entry : undefined;
   };
   const isSpent = (key: string, times = 1) => (current(key)?.count ?? 0) >= most * times;

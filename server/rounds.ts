@@ -5,8 +5,8 @@ const LONG_TASK_TIME_SLICE_MS = 2;
  * After each time slice of long work, other work gets this many rounds of the event loop for each millisecond of the slice. These rounds
  * end early if they take more than four times as long as the slice.
  */
-const FREE_EVENT_LOOP_ROUNDS_PER_MS = 10;
-const MAX_PAUSE_TO_TIME_SLICE_RATIO = 4;
+const EVENT_LOOP_ROUNDS_YIELDED_PER_MS_OF_LONG_TASK = 10;
+const MAX_LONG_TASK_PAUSE_RELATIVE_TO_TIME_SLICE = 4;
 
 /**
  * Divides long work, so that other clients are served in between. Each piece of work waits for its turn under a name, such as that of a
@@ -14,7 +14,7 @@ const MAX_PAUSE_TO_TIME_SLICE_RATIO = 4;
  * because each round accepts only one new connection: if hundreds of requests were handled in each, new clients would wait for minutes.
  * `mostFree` says for how long the work may pause, as a multiple of the time that it took.
  */
-export function createRounds(mostFree = MAX_PAUSE_TO_TIME_SLICE_RATIO) {
+export function createRounds(mostFree = MAX_LONG_TASK_PAUSE_RELATIVE_TO_TIME_SLICE) {
   const waiting = createFairQueue<() => void>();
   let isBusy = false;
 
@@ -35,7 +35,7 @@ export function createRounds(mostFree = MAX_PAUSE_TO_TIME_SLICE_RATIO) {
     const now = performance.now();
     const tookMs = now - startedAt;
     if (tookMs < LONG_TASK_TIME_SLICE_MS) next(startedAt);
-    else setImmediate(leaveRoundsFree, tookMs * FREE_EVENT_LOOP_ROUNDS_PER_MS, now + tookMs * mostFree);
+    else setImmediate(leaveRoundsFree, tookMs * EVENT_LOOP_ROUNDS_YIELDED_PER_MS_OF_LONG_TASK, now + tookMs * mostFree);
   }
 
   function leaveRoundsFree(rounds: number, latest: number) {

@@ -9,7 +9,10 @@ import { getHeapStatistics } from 'node:v8';
 import { isNetwork } from './networks';
 
 export type Settings = {
-  /** The TCP port for https requests and WebSockets. With 0, the operating system chooses a free port. */
+  /**
+   * The TCP port for http requests and WebSockets. For https, a proxy has to stand in front of the gateway. With 0, the operating system
+   * chooses a free port.
+   */
   port: number;
   /** The address of this machine at which the gateway listens. If it is missing, the gateway listens at all of them. */
   host?: string;
@@ -62,10 +65,7 @@ export type Settings = {
   framesPerSecond: number;
   /** How many changes a member can make in one group without a pause. Each day, the member gets a quarter of this number back. */
   groupChanges: number;
-  /**
-   * How many lookups one address may make in a minute without a login. Each kind of lookup, such as that of a handle, has this limit
-   * separately.
-   */
+  /** How many requests of one kind, such as lookups of handles, one address may make in a minute. */
   lookupsPerMinute: number;
   /** How many connections one address may have on which nobody has logged in yet. */
   strangersPerAddress: number;

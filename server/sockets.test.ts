@@ -223,8 +223,7 @@ test('malformed frames change nothing', async () => {
   const text = '\0\ud800';
   client.send({ action: 'Presence', data: { mode: 'mutual', allow: [text], friends: [text] } });
   client.relay(testEnvelope(client.did, client.did, { id: text, group_id: text, text }));
-  // The timestamp in this heartbeat is an object that cannot be converted to a number. The gateway reads it only after it has stored the
-  // message, when nothing would catch an error.
+  // The timestamp in this heartbeat is an object. Converting it to a number would throw an error.
   client.send({ action: 'Heartbeat', data: { client_timestamp: { valueOf: 1, toString: 1 } as never, saved: [] } });
   expect((await client.next('INCOMING_MESSAGE')).data.envelope).toMatchObject({ id: text, text });
   await client.next('HEARTBEAT_PONG', (pong) => pong.client_timestamp === null);

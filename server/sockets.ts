@@ -14,7 +14,7 @@ import {
   type FrameHandlers,
   MAX_MISSED_PONGS,
   openConnection,
-  RATE_LIMIT_FACTOR_PER_IP_ADDRESS,
+  RATE_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS,
   type SocketState,
 } from './connection';
 import { cutHeaviest } from './cutHeaviest';
@@ -46,19 +46,19 @@ const MAX_WEBSOCKET_FRAME_BYTES = 2 * 1024 * 1024;
  * thousands of people may fetch their messages at the same moment. The rest is sent in later rounds, so that other clients are served in
  * between.
  */
-export const MAX_BYTES_PER_EVENT_LOOP_ROUND = 4 * 1024 * 1024;
-const MAX_CONNECTIONS_PER_PERSON = 20;
+export const MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND = 4 * 1024 * 1024;
+const MAX_CONNECTIONS_PER_PERSON_BEFORE_CLOSING_OLDEST = 20;
 /**
  * How long a connection may stay open without a login. When a client's login was refused, the connection stays open for this long, too.
  * Otherwise the client would reconnect without a pause.
  */
-const LOGIN_TIMEOUT_MS = 18_000;
+const CLOSE_CONNECTION_WITHOUT_LOGIN_AFTER_MS = 18_000;
 const WEBSOCKET_PING_INTERVAL_MS = 20_000;
 /**
  * While a large frame is arriving, the gateway tells its sender at this interval that the frame is being received. Otherwise the app would
  * close the connection, because it hears nothing from the gateway.
  */
-const KEEPALIVE_INTERVAL_DURING_LARGE_UPLOAD_MS = 5_000;
+const GATEWAY_KEEPALIVE_INTERVAL_WHILE_RECEIVING_LARGE_FRAME_MS = 5_000;
 const CLOSE_CONNECTIONS_AT_SHUTDOWN_TIMEOUT_MS = 1_000;
 
 export function createSockets(deps: Deps, handlers: FrameHandlers) {
@@ -100,13 +100,13 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     handlers,
     turns,
     cork,
-    crowds: createSharedPaces(RATE_LIMIT_FACTOR_PER_IP_ADDRESS * settings.framesPerSecond, deps.clock.elapsed),
+    crowds: createSharedPaces(RATE_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS * settings.framesPerSecond, deps.clock.elapsed),
     undone: createTally(),
     newName: () => `${deps.siblings.own}:${++logins}`,
     onLogin(state, connection) {
       forgetStranger(state);
       const others = [...(online.get(connection.did) ?? [])];
-      if (others.length >= MAX_CONNECTIONS_PER_PERSON) others.shift()!.cut();
+      if (others.length >= MAX_CONNECTIONS_PER_PERSON_BEFORE_CLOSING_OLDEST) others.shift()!.cut();
       online.set(connection.did, new Set([...others, connection]));
       named.set(connection.name, connection);
       return deps.onLogin(connection, state.address);
@@ -132,7 +132,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
 
   deps.chores.every(1_000, () => {
     for (const [socket, { connection, openedAt }] of sockets)
-      if (!connection && now() - openedAt >= LOGIN_TIMEOUT_MS) socket.close(4401, 'login');
+      if (!connection && now() - openedAt >= CLOSE_CONNECTION_WITHOUT_LOGIN_AFTER_MS) socket.close(4401, 'login');
   });
   const sourceOf = (socket: WebSocket) => surroundingsOf(sockets.get(socket)!.address);
   const cutLargestNetwork = (most: number, amountOf: (socket: WebSocket) => number, note = (_source: string) => {}) =>
@@ -150,7 +150,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
 
   // Looks for connections on which a large frame is arriving. Over a slow connection, an upload takes minutes, and pongs and heartbeats
   // have to wait behind it. So received bytes also prove that the connection works.
-  deps.chores.every(KEEPALIVE_INTERVAL_DURING_LARGE_UPLOAD_MS, () => {
+  deps.chores.every(GATEWAY_KEEPALIVE_INTERVAL_WHILE_RECEIVING_LARGE_FRAME_MS, () => {
     for (const state of sockets.values()) {
       const isReceiving = !state.isHeard && state.stream.bytesRead > state.bytesRead;
       state.bytesRead = state.stream.bytesRead;

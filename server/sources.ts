@@ -16,32 +16,32 @@ const MAX_PEOPLE_WITH_REMEMBERED_IP_ADDRESS = 100_000;
  * The limits of an address are multiplied by the number of people there, because a whole school may have one address. This is the highest
  * factor.
  */
-const MAX_LIMIT_FACTOR_PER_IP_ADDRESS = 50;
+const MAX_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS = 50;
 /**
- * Each address may use a share of the disk. Files, backups and large envelopes may fill only this part of the share. The rest is for short
- * messages, keys and account copies.
+ * Each address may use a share of the disk. Files, backups and large envelopes may fill only this part of the share, or as much as one
+ * person may upload if that is more. The rest is for short messages, keys and account copies.
  */
-const MAX_QUOTA_SHARE_FOR_FILES = 4 / 5;
+const MAX_PART_OF_IP_ADDRESS_QUOTA_FOR_FILES = 4 / 5;
 /**
  * A gateway tells the others how many bytes of files have come from an address, as soon as these are at least this part of the address's
  * share of the disk.
  */
-const MIN_REPORTED_QUOTA_SHARE = 1 / 200;
-const DISK_USE_REPORT_INTERVAL_MS = 1_000;
-const RUNNING_GATEWAYS_COUNT_INTERVAL_MS = 60_000;
+const MIN_IP_ADDRESS_QUOTA_PART_REPORTED_TO_GATEWAYS = 1 / 200;
+const REPORT_DISK_USE_TO_OTHER_GATEWAYS_INTERVAL_MS = 1_000;
+const COUNT_RUNNING_GATEWAYS_INTERVAL_MS = 60_000;
 /** To delete the address of one person who is offline, the gateway checks at most this many people. */
-const MAX_PEOPLE_CHECKED_PER_ADDRESS_DELETION = 10;
+const MAX_PEOPLE_CHECKED_TO_FORGET_ONE_IP_ADDRESS = 10;
 /** For this long after disconnecting, a person still counts as one of the people at their address. */
-const ADDRESS_LIFETIME_AFTER_DISCONNECT_MS = 10 * 60_000;
+const DISCONNECTED_PERSON_COUNTS_AT_IP_ADDRESS_FOR_MS = 10 * 60_000;
 /** Even if the disk has no space, a client can replace stored data, such as its key bundle, by data that is longer by up to this much. */
-export const MAX_GROWTH_ON_FULL_DISK_BYTES = 100;
+export const MAX_GROWTH_OF_REPLACED_DATA_ON_FULL_DISK_BYTES = 100;
 
 type Deps = {
   settings: Settings;
   chores: Chores;
   sockets(): { isOnline(did: Did): boolean };
   freeBytes(): number | undefined;
-  /** The other gateways. If all of them store their data on the same disk, they tell each other how much each address has stored. */
+  /** The other gateways. If `databaseDiskBytes` is set, they tell each other how much each address has stored. */
   siblings?: Pick<Siblings, 'tell' | 'hear' | 'builds'>;
   noteRefusal?: Refusals;
   now(): number;
@@ -55,7 +55,10 @@ export function createSources(deps: Deps) {
   const addresses = new Map<Did, string>();
   /** For each address, how many bytes of messages, keys and account copies this gateway has stored since the counts were last cleared. */
   const kept = createTally();
-  /** For each address, how many bytes of files and backups all gateways have stored since the counts were last cleared. */
+  /**
+   * For each address, how many bytes of files and backups this gateway has stored, and others have reported, since the counts were last
+   * cleared.
+   */
   const files = createTally();
   /** For each address, how many bytes of files this gateway has stored without telling the other gateways yet. */
   const untold = new Map<string, number>();
@@ -74,7 +77,7 @@ export function createSources(deps: Deps) {
 
   /**
    * How many bytes one address can store in a day. This is a tenth of the free space on the disk, or the quota of one person if that is
-   * more.
+   * more, but at most half of the free space.
    */
   function share(): number {
     const ofOne = settings.blobQuotaBytes + settings.textQuotaBytes;
@@ -88,8 +91,8 @@ export function createSources(deps: Deps) {
     siblings.hear('files kept', (text) => {
       for (const [address, bytes] of JSON.parse(text) as [string, number][]) files.add(address, bytes);
     });
-    chores.every(DISK_USE_REPORT_INTERVAL_MS, () => {
-      const least = MIN_REPORTED_QUOTA_SHARE * share();
+    chores.every(REPORT_DISK_USE_TO_OTHER_GATEWAYS_INTERVAL_MS, () => {
+      const least = MIN_IP_ADDRESS_QUOTA_PART_REPORTED_TO_GATEWAYS * share();
       const news = [...untold].filter(([, bytes]) => Math.abs(bytes) >= least);
       for (const [address] of news) untold.delete(address);
       if (news.length) siblings.tell('files kept', JSON.stringify(news));
@@ -97,7 +100,7 @@ export function createSources(deps: Deps) {
     const count = async () => {
       gateways = Math.max(1, (await siblings.builds()).length);
     };
-    chores.every(RUNNING_GATEWAYS_COUNT_INTERVAL_MS, count);
+    chores.every(COUNT_RUNNING_GATEWAYS_INTERVAL_MS, count);
     void count().catch(() => {});
   }
 
@@ -115,7 +118,10 @@ export function createSources(deps: Deps) {
   function isFull(did: Did, bytes: number, isFile: boolean, isTaken: boolean): boolean {
     const full = networksOf(sourceOf(did)).find((network) => {
       const most = share() * network.times * (isTaken ? 2 : 1);
-      const mostFiles = Math.max(MAX_QUOTA_SHARE_FOR_FILES * most, Math.min(most, settings.blobQuotaBytes));
+      const mostFiles = Math.max(
+        MAX_PART_OF_IP_ADDRESS_QUOTA_FOR_FILES * most,
+        Math.min(most, settings.blobQuotaBytes),
+      );
       return textsOf(network) + files.sumOf(network) + bytes > (isFile ? mostFiles : most);
     });
     if (full)
@@ -134,7 +140,7 @@ export function createSources(deps: Deps) {
       addresses.delete(did);
       if (!sockets().isOnline(did)) return;
       addresses.set(did, address);
-      if (++tries === MAX_PEOPLE_CHECKED_PER_ADDRESS_DELETION) return;
+      if (++tries === MAX_PEOPLE_CHECKED_TO_FORGET_ONE_IP_ADDRESS) return;
     }
   }
 
@@ -155,7 +161,8 @@ export function createSources(deps: Deps) {
     leftAt.delete(did);
   }
   chores.every(60_000, () => {
-    for (const [did, at] of leftAt) if (Math.abs(now() - at) >= ADDRESS_LIFETIME_AFTER_DISCONNECT_MS) forget(did);
+    for (const [did, at] of leftAt)
+      if (Math.abs(now() - at) >= DISCONNECTED_PERSON_COUNTS_AT_IP_ADDRESS_FOR_MS) forget(did);
   });
 
   return {
@@ -179,7 +186,7 @@ export function createSources(deps: Deps) {
      * connected people there.
      */
     breadthOf: (network: Network): number =>
-      network.times * Math.min(MAX_LIMIT_FACTOR_PER_IP_ADDRESS, Math.max(1, crowds.sumOf(network))),
+      network.times * Math.min(MAX_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS, Math.max(1, crowds.sumOf(network))),
     /**
      * Whether `bytes` more can be stored for this person's address. If `isTaken` is true, the data does not fill the disk, because the
      * recipients are online and fetch it immediately, or because it replaces older data. Then the limit is twice as high, so that people

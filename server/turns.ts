@@ -6,12 +6,12 @@
 import { memoryLimits } from './memoryLimits';
 
 /** If a client has sent fewer frames than this lately, its next frame is handled immediately. In everyday use, no app sends more. */
-export const MAX_RECENT_FRAMES_WITHOUT_QUEUE = 20;
+export const RECENT_FRAMES_OF_CLIENT_UNTIL_NEXT_ONES_ARE_QUEUED = 20;
 /**
  * The frames of busy clients are ordered by when they arrived. For each frame that a client has sent lately, its next frame counts as if it
  * had arrived this much later.
  */
-const QUEUE_DELAY_PER_RECENT_FRAME_MS = 1_000;
+const QUEUE_CLIENT_BEHIND_OTHERS_PER_RECENT_FRAME_MS = 1_000;
 /** After this much work on queued frames, the gateway reads new frames of all clients, and only then continues with the queue. */
 const QUEUED_CLIENT_FRAMES_TIME_SLICE_MS = 10;
 /**
@@ -19,19 +19,19 @@ const QUEUED_CLIENT_FRAMES_TIME_SLICE_MS = 10;
  * Each round accepts only one connection, so many others may be waiting to be accepted. Without this pause, nobody could connect while an
  * attacker keeps the queue full.
  */
-const PAUSED_EVENT_LOOP_ROUNDS_PER_CONNECTION = 10;
-const MAX_PAUSE_AFTER_NEW_CONNECTION_MS = 40;
+const FRAME_QUEUE_PAUSE_AFTER_NEW_CONNECTION_IN_EVENT_LOOP_ROUNDS = 10;
+const MAX_FRAME_QUEUE_PAUSE_AFTER_NEW_CONNECTION_MS = 40;
 /**
  * If a round of the event loop with queued frames takes longer than this, the queue pauses for as long as the round took, but only while
  * other clients send frames.
  */
-const SLOW_EVENT_LOOP_ROUND_MS = 50;
-const MAX_PAUSE_AFTER_SLOW_ROUND_MS = 500;
+const MIN_EVENT_LOOP_ROUND_PAUSING_FRAME_QUEUE_MS = 50;
+const MAX_FRAME_QUEUE_PAUSE_AFTER_SLOW_ROUND_MS = 500;
 /**
  * While the queue of frames pauses after a slow round, it checks at this interval whether other clients still send frames. If not, the
  * pause ends.
  */
-const CLIENT_FRAME_QUEUE_CHECK_INTERVAL_MS = 10;
+const FRAME_QUEUE_RESUME_CHECK_INTERVAL_MS = 10;
 
 /** What waits in a client's queue: a frame, or a function that continues the work on an earlier frame. */
 type Job = Buffer | (() => void);
@@ -43,7 +43,9 @@ type Client = {
    * several.
    */
   weight(next: Buffer): number;
-  /** Whether the database still works on too many frames of this client. Then the next one has to wait until `goOn` is called. */
+  /**
+   * Whether the database still works on too many frames from this client's address. Then the next one has to wait until `goOn` is called.
+   */
   isBusy?(next: Buffer): boolean;
   /**
    * Called when the first frame of this client has to wait, and when none is waiting any more. Between these calls, nothing more is read
@@ -58,8 +60,8 @@ export function createTurns(flush: () => void) {
   /** The clients that have frames in the queue. The last client in this list comes next. */
   const queue: QueuedClient[] = [];
   /**
-   * `busyLines`: clients that have to wait, because the database still works on too many of their frames. `mayGoOn`: the database has
-   * finished its work on a frame since, so one of these clients may be able to continue.
+   * `busyLines`: clients that have to wait, because the database still works on too many frames from their address. `mayGoOn`: the database
+   * has finished its work on a frame since, so one of these clients may be able to continue.
    */
   const busyLines = new Set<QueuedClient>();
   let mayGoOn = false;
@@ -75,7 +77,8 @@ export function createTurns(flush: () => void) {
     // A frame that the gateway has begun to handle comes before all new long frames in the queue. Otherwise more and more half-handled
     // frames would use memory.
     line.dueAt =
-      performance.now() + (typeof job === 'function' ? 0 : line.weight(job) * QUEUE_DELAY_PER_RECENT_FRAME_MS);
+      performance.now() +
+      (typeof job === 'function' ? 0 : line.weight(job) * QUEUE_CLIENT_BEHIND_OTHERS_PER_RECENT_FRAME_MS);
     let [low, high] = [0, queue.length];
     while (low < high) {
       const middle = (low + high) >> 1;
@@ -91,7 +94,7 @@ export function createTurns(flush: () => void) {
   function plan() {
     if (isPlanned || isOver || !hasWork()) return;
     isPlanned = true;
-    setImmediate(waitRounds, performance.now() + MAX_PAUSE_AFTER_NEW_CONNECTION_MS);
+    setImmediate(waitRounds, performance.now() + MAX_FRAME_QUEUE_PAUSE_AFTER_NEW_CONNECTION_MS);
   }
 
   function waitRounds(latest: number) {
@@ -141,9 +144,9 @@ export function createTurns(flush: () => void) {
       const roundMs = performance.now() - startedAt;
       const isAlone = !hasOthers;
       hasOthers = false;
-      if (roundMs < SLOW_EVENT_LOOP_ROUND_MS || isAlone)
-        waitRounds(performance.now() + MAX_PAUSE_AFTER_NEW_CONNECTION_MS);
-      else waitWhileNeeded(performance.now() + Math.min(roundMs, MAX_PAUSE_AFTER_SLOW_ROUND_MS));
+      if (roundMs < MIN_EVENT_LOOP_ROUND_PAUSING_FRAME_QUEUE_MS || isAlone)
+        waitRounds(performance.now() + MAX_FRAME_QUEUE_PAUSE_AFTER_NEW_CONNECTION_MS);
+      else waitWhileNeeded(performance.now() + Math.min(roundMs, MAX_FRAME_QUEUE_PAUSE_AFTER_SLOW_ROUND_MS));
     });
   }
 
@@ -153,7 +156,7 @@ export function createTurns(flush: () => void) {
       hasOthers = false;
       if (isNeeded) waitWhileNeeded(latest);
       else serve();
-    }, CLIENT_FRAME_QUEUE_CHECK_INTERVAL_MS);
+    }, FRAME_QUEUE_RESUME_CHECK_INTERVAL_MS);
   }
 
   function leave(line: QueuedClient) {
@@ -170,8 +173,8 @@ export function createTurns(flush: () => void) {
       let isCut = false;
       function wait(job: Job, add: 'push' | 'unshift') {
         line.jobs[add](job);
-        // If the database still works on too many frames of a client, the client's next frame has to wait. But long work on an earlier
-        // frame may continue, because this may end the wait.
+        // If the database still works on too many frames from a client's address, the client's next frame has to wait. But long work on an
+        // earlier frame may continue, because this may end the wait.
         if (add === 'unshift' && busyLines.delete(line)) enqueue(line);
         if (line.isWaiting) return;
         line.isWaiting = true;
@@ -184,7 +187,7 @@ export function createTurns(flush: () => void) {
          */
         take(frame: Buffer): boolean {
           if (isCut) return true;
-          if (!line.isWaiting && line.weight(frame) < MAX_RECENT_FRAMES_WITHOUT_QUEUE) {
+          if (!line.isWaiting && line.weight(frame) < RECENT_FRAMES_OF_CLIENT_UNTIL_NEXT_ONES_ARE_QUEUED) {
             hasOthers = true;
             line.handle(frame);
           } else wait(frame, 'push');
@@ -220,7 +223,7 @@ export function createTurns(flush: () => void) {
     },
     /** Call this for each new connection. It pauses the frame queue, so that further clients can connect. */
     welcome() {
-      freeRounds = PAUSED_EVENT_LOOP_ROUNDS_PER_CONNECTION;
+      freeRounds = FRAME_QUEUE_PAUSE_AFTER_NEW_CONNECTION_IN_EVENT_LOOP_ROUNDS;
       hasOthers = true;
     },
     stop() {

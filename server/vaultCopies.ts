@@ -35,12 +35,12 @@ type Refusal = 'unproven' | 'taken' | 'another password' | 'no room left';
 export type Fetched =
   { encrypted_blob: string; nickname: string; password_set_at: number } | 'none' | 'wrong token' | 'too many tries';
 
-const OLD_ACCOUNT_COPY_LIFETIME_MS = 30 * 86_400_000;
+const DELETE_REPLACED_OR_UNCLAIMED_ACCOUNT_COPIES_AFTER_MS = 30 * 86_400_000;
 /**
  * How many people can store an account copy under the same handle while nobody has registered this handle. The person who registers it can
  * always store a copy.
  */
-const MAX_ACCOUNT_COPIES_PER_UNREGISTERED_HANDLE = 5;
+const MAX_ACCOUNTS_STORED_UNDER_ONE_UNREGISTERED_HANDLE = 5;
 /**
  * `bytes`: how many bytes an account copy uses besides its content. `most`: how many copies one person can store under handles that they
  * have not registered.
@@ -105,8 +105,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     wrongThere.add(placeOf(handle, address));
   };
   /**
-   * When the right password is entered, the earlier wrong ones from the same network no longer count. Otherwise a class that signs in on
-   * new laptops would reach the limit by its typos.
+   * When the right password is entered, the earlier wrong ones for the same handle from the same network no longer count. Otherwise a class
+   * that signs in on new laptops would reach the limit by its typos.
    */
   const takeBackWrong = (handle: string, address: string) => {
     const place = placeOf(handle, address);
@@ -139,14 +139,16 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
       `SELECT did, nickname, token_hash, password_set_at, is_counted FROM vault_copies
       WHERE quor_id = ? AND (replaced_at IS NULL OR replaced_at > ?) ORDER BY replaced_at IS NOT NULL, replaced_at DESC`,
       handle,
-      clock.earliest() - OLD_ACCOUNT_COPY_LIFETIME_MS,
+      clock.earliest() - DELETE_REPLACED_OR_UNCLAIMED_ACCOUNT_COPIES_AFTER_MS,
     );
     return copies.filter(({ did }, i) => copies.findIndex((copy) => copy.did === did) === i);
   }
 
   async function hasTooManyPeople(handle: string, did: Did, ask: Query): Promise<boolean> {
     const claimants = await ask<{ did: Did }>('SELECT DISTINCT did FROM vault_copies WHERE quor_id = ?', handle);
-    return claimants.length >= MAX_ACCOUNT_COPIES_PER_UNREGISTERED_HANDLE && !claimants.some((one) => one.did === did);
+    return (
+      claimants.length >= MAX_ACCOUNTS_STORED_UNDER_ONE_UNREGISTERED_HANDLE && !claimants.some((one) => one.did === did)
+    );
   }
 
   /**
@@ -228,7 +230,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
 
   /**
    * Stores an account copy, if this person may do so, and replaces the person's earlier copy under the same handle. Without a login
-   * (`isProven` is false), nobody else may have the handle or a copy under it.
+   * (`isProven` is false), this is refused if anybody has the handle or a copy under it, even this person.
    */
   async function file(upload: VaultUpload, isProven: boolean, hasRoom: boolean, ask: Query): Promise<Taken | Refusal> {
     const { handle, did, nickname, authToken, blob, passwordSetAt } = upload;
@@ -312,7 +314,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     'replaced_at IS NULL AND filed_at <= ? AND NOT EXISTS (SELECT 1 FROM handles WHERE handles.quor_id = vault_copies.quor_id)';
   // Deletes only a few account copies at a time, because all clients wait while the database deletes.
   chores.every(10_000, async () => {
-    const before = clock.earliest() - OLD_ACCOUNT_COPY_LIFETIME_MS;
+    const before = clock.earliest() - DELETE_REPLACED_OR_UNCLAIMED_ACCOUNT_COPIES_AFTER_MS;
     for (const which of [isOld, isUnclaimed])
       giveBack(
         await alone('old vault copies', (ask) =>

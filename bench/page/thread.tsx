@@ -120,7 +120,7 @@ const page = {
     const content = await takePhoto();
     for (const photo of photos) await thread.services.mediaCache.put(photo, content);
   },
-  /** Opens the chat with photos while none of them is in memory. Returns the milliseconds until the visible ones show. */
+  /** Opens the chat with photos while none of them is in memory. Returns how many milliseconds after the chat its visible photos show. */
   async openPhotos(): Promise<number> {
     thread.services.shownMedia.clear();
     openThread(DEE);

@@ -22,7 +22,7 @@ function sendToAll(from: TestClient, recipients: Did[], fields: Record<string, u
   from.send({ action: 'RelayFanout', data: { envelope, recipients, notify: fields.notify !== false } });
 }
 
-/** Each attacking account repeats the attack until the gateway disconnects it, and then connects again. */
+/** Each attacking account repeats the attack until the gateway disconnects it. A new account then takes its place. */
 async function repeat(work: (client: TestClient) => Promise<unknown>) {
   const go = async () => {
     for (;;)

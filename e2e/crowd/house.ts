@@ -29,9 +29,9 @@ const STORAGE_LIMITS_OF_TEST_GATEWAY = {
 /** The header in which a proxy tells the gateway the client's IP address. */
 const headers = { 'X-Forwarded-For': '203.0.113.5' };
 const PARALLEL_TEST_CLIENTS = 50;
-/** The pause before a disconnected app connects again. */
-const MAX_RECONNECT_DELAY_MS = 1_000;
-const MAX_APP_START_TIME_MS = 10_000;
+/** The longest pause before a disconnected app connects again. */
+const MAX_RECONNECT_DELAY_OF_TEST_APP_MS = 1_000;
+const MAX_START_TIME_OF_SLOWEST_APP_MS = 10_000;
 
 /** Runs the test, and returns what went wrong, as sentences. */
 export async function fillHouse({ people, processes, folder, log: write }: Options): Promise<string[]> {
@@ -59,7 +59,7 @@ export async function fillHouse({ people, processes, folder, log: write }: Optio
       try {
         return await connectTestClient(origin, { identity, headers });
       } catch {
-        await new Promise((resolve) => setTimeout(resolve, Math.random() * MAX_RECONNECT_DELAY_MS));
+        await new Promise((resolve) => setTimeout(resolve, Math.random() * MAX_RECONNECT_DELAY_OF_TEST_APP_MS));
       }
   }
   async function expectOk(what: string, answer: Promise<Response>) {
@@ -143,7 +143,7 @@ export async function fillHouse({ people, processes, folder, log: write }: Optio
     waits.sort((a, b) => a - b);
     const [middle, last] = [waits[half]!, waits.at(-1)!];
     log(`all start their apps: half are there after ${Math.round(middle)} ms, the last after ${Math.round(last)} ms`);
-    if (last > MAX_APP_START_TIME_MS) fail(`the last one was back after ${Math.round(last)} ms`);
+    if (last > MAX_START_TIME_OF_SLOWEST_APP_MS) fail(`the last one was back after ${Math.round(last)} ms`);
     const waiting = here.slice(half).filter((client) => client.mail().length !== 1);
     if (waiting.length) fail(`${waiting.length} have not got their message`);
     return [...problems].map(([what, count]) => `${what} (${count} times)`);

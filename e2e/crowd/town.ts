@@ -16,7 +16,7 @@ const PARALLEL_TEST_CLIENTS = 40;
 const FRIENDS_PER_SIMULATED_PERSON = 20;
 const MAX_PROBLEMS_IN_TEST_REPORT = 40;
 /** The text of the message that each person writes after their stored data was checked. */
-const TEXT_OF_NEW_TEST_MESSAGES = 'life goes on';
+const TEXT_OF_MESSAGES_SENT_WHILE_CHECKING_DATA = 'life goes on';
 
 const seedOf = (what: string) => createHash('sha256').update(what).digest();
 const identityOf = (i: number) => createTestIdentity(seedOf(`town ${i}`));
@@ -130,7 +130,7 @@ export async function visitTown(
       .catch(() => {});
     const texts = client.mail().map(({ envelope }) => (envelope as unknown as { ct: string }).ct);
     // Ignore the new message that another simulated person may already have sent to this one.
-    const messages = texts.filter((text) => text !== TEXT_OF_NEW_TEST_MESSAGES);
+    const messages = texts.filter((text) => text !== TEXT_OF_MESSAGES_SENT_WHILE_CHECKING_DATA);
     const wanted = Array.from({ length: MESSAGES_IN_EACH_TEST_MAILBOX }, (_, n) => messageTo(i, n).ct);
     check('messages', messages, wanted);
     await client.receipt(client.mail().map(({ delivery_id }) => delivery_id!));
@@ -152,7 +152,7 @@ export async function visitTown(
       client.send({ action: 'GroupSync', data: { group_id: groupIdOf(did, 'r'), after_seq: 0 } });
       check('group', (await client.next('GROUP_SYNC')).commits.length, 1);
     }
-    client.relay(testEnvelope(did, dids[(i + 1) % dids.length]!, { ct: TEXT_OF_NEW_TEST_MESSAGES }));
+    client.relay(testEnvelope(did, dids[(i + 1) % dids.length]!, { ct: TEXT_OF_MESSAGES_SENT_WHILE_CHECKING_DATA }));
     check('refusals', await client.receipt([]), undefined);
     await client.close();
   }

@@ -28,7 +28,10 @@ function without(texts: readonly string[], others: readonly string[]): string[] 
   });
 }
 
-/** Lists messages that the friend has although they show as failed, and those that the friend lacks although they show as sent. */
+/**
+ * Lists messages that the friend has although they show as failed, those that the friend lacks although they show as sent, and those that
+ * still wait to be sent.
+ */
 export async function findWrongStatuses(page: Page, friend: Page): Promise<string[]> {
   const me = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
   const [here, there] = await Promise.all([writtenBy(page, me), writtenBy(friend, me)]);

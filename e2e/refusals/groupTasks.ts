@@ -13,7 +13,7 @@ const groupIn = async (page: Page) =>
 
 type Others = { isOwner?: boolean; isIn?: boolean };
 
-/** Creates a group and opens a sheet about it. The friend is a member only if `isIn` is true. */
+/** Creates a group and opens a sheet about it. The friend is a member if `isIn` is true, and becomes the owner if `isOwner` is true. */
 const withGroup = (sheet: SheetName, { isOwner = false, isIn = isOwner }: Others = {}) =>
   async function prepare(page: Page, { friend }: About): Promise<void> {
     await (await appIn(page)).evaluate(

@@ -5,7 +5,7 @@ import type { Room } from './rooms';
 import type { Written } from './schedule';
 
 /** How long it may take until all devices show the same messages. */
-const MESSAGE_SYNC_TIMEOUT_MS = 60_000;
+const SAME_MESSAGES_ON_ALL_DEVICES_TIMEOUT_MS = 60_000;
 const PAUSE_BETWEEN_MESSAGE_COMPARISONS_MS = 500;
 
 /** Texts of all messages, except those that could not be sent and that only their writer has. */
@@ -160,7 +160,7 @@ export async function compare(
     return (await Promise.all(found)).flat();
   };
   async function settled(when: string): Promise<string[]> {
-    const end = Date.now() + MESSAGE_SYNC_TIMEOUT_MS;
+    const end = Date.now() + SAME_MESSAGES_ON_ALL_DEVICES_TIMEOUT_MS;
     let problems = await look();
     while (problems.length && Date.now() < end) {
       await new Promise((done) => setTimeout(done, PAUSE_BETWEEN_MESSAGE_COMPARISONS_MS));

@@ -281,7 +281,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
         return [
           `to ${seconds} s`,
           async (person, page, room) =>
-            // In a group, only its owner may change the timer for disappearing messages.
+            // In this group, which has no admins, only the owner may change the timer for disappearing messages.
             (!room.isGroup || person === room.people[0]) &&
             (await appIn(page)).evaluate(
               ({ services }, [did, seconds]) => services.peerSignals.sendExpireSetting(did, seconds),

@@ -13,7 +13,7 @@ import { openRooms } from './rooms';
 const [CHATS, MESSAGES] = [100, 1_000];
 const PAUSE_BETWEEN_TEST_MESSAGES_MS = 30;
 /** How long it may take until both tabs show the same messages. */
-const MESSAGE_SYNC_TIMEOUT_MS = 60_000;
+const SAME_MESSAGES_IN_BOTH_TABS_TIMEOUT_MS = 60_000;
 
 async function fillHistory({ tabs, did: me }: Device) {
   await (await appIn(tabs[0]!)).evaluate(
@@ -72,7 +72,7 @@ export async function secondTab(browser: Browser, times: number, log: (line: str
     };
     /** Waits until both tabs show the same messages and unread counts. If this takes too long, returns what is wrong with them. */
     const difference = async () => {
-      const end = Date.now() + MESSAGE_SYNC_TIMEOUT_MS;
+      const end = Date.now() + SAME_MESSAGES_IN_BOTH_TABS_TIMEOUT_MS;
       for (;;) {
         const views = await Promise.all(ben.tabs.map((page) => ben.view(page, ada.did)));
         const all = Array.from({ length: Math.min(written, MESSAGES) }, (_, i) => `ada${written - i}`).reverse();

@@ -28,7 +28,7 @@ export type StormOptions = { browser: Browser; seed: number; forMs: number; log(
  * A photo may show as read to its writer up to this long before it shows on the reader's screen. Meanwhile the reader's connection may fail
  * for five seconds, and has to be opened again.
  */
-const MAX_PHOTO_DISPLAY_DELAY_MS = 10_000;
+const PHOTO_MAY_SHOW_AS_READ_EARLY_BY_MS = 10_000;
 
 /** Runs the test, and returns what went wrong, as sentences. An empty list means success. */
 export async function storm({ browser, seed, forMs, log: write }: StormOptions): Promise<string[]> {
@@ -61,7 +61,7 @@ export async function storm({ browser, seed, forMs, log: write }: StormOptions):
       const earlyMs = (firstAt.has.get(key) ?? Infinity) - readAt;
       // A photo may show as read a little early: it can be sent after a later message, whose read receipt covers both.
       const isPhoto = run.written.some((entry) => entry.isPhoto && key.startsWith(`${entry.key} `));
-      if (earlyMs > (isPhoto ? MAX_PHOTO_DISPLAY_DELAY_MS : 0))
+      if (earlyMs > (isPhoto ? PHOTO_MAY_SHOW_AS_READ_EARLY_BY_MS : 0))
         problems.push(`${key} was called read ${earlyMs.toFixed(1)} ms before it stood there`);
     }
     // Begin a new sequence of random numbers, so that a seed always repeats the same test of the new phone. How many numbers the steps

@@ -13,7 +13,7 @@ import { type Clock, wasDoubted } from '../clock';
 import type { Connection } from '../connection';
 import { memoryLimits } from '../memoryLimits';
 import { createRounds } from '../rounds';
-import { MAX_BYTES_PER_EVENT_LOOP_ROUND, type Sockets } from '../sockets';
+import { MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND, type Sockets } from '../sockets';
 import type { Sources } from '../sources';
 import { type Delivered, deliveryId, type Mailbox, type MailboxItem } from './mailbox';
 import { createSendWindow } from './sendWindow';
@@ -70,17 +70,17 @@ type Flow = {
  * While a connection is overloaded, the gateway collects new envelopes for this long before it asks the database which of them are from
  * friends.
  */
-const FRIENDSHIP_CHECK_DELAY_MS = 50;
+const DELAY_BEFORE_CHECKING_IF_SENDERS_ARE_FRIENDS_MS = 50;
 /**
  * Envelopes of friends are still sent when this many more bytes are on their way to the client than usually allowed. Otherwise a flood from
  * strangers would delay them.
  */
-const EXTRA_BYTES_IN_FLIGHT_FOR_FRIENDS = 1_000_000;
+const EXTRA_BYTES_IN_FLIGHT_FOR_FRIENDS_ENVELOPES = 1_000_000;
 /**
  * When the gateway has already sent very much in this round of the event loop, envelopes up to this size are sent anyway, because they cost
  * little. Larger ones wait.
  */
-const MAX_SMALL_ENVELOPE_BYTES = 4_096;
+const MAX_SIZE_OF_ENVELOPE_SENT_DESPITE_OVERLOAD_BYTES = 4_096;
 /** The delivery ids that the gateway creates are shorter than this. If a client confirms a longer one, it is ignored. */
 const MAX_DELIVERY_ID_LENGTH = 100;
 /** How much memory one delivery id uses. */
@@ -180,9 +180,9 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       if (!flow.isHeldUp) flow.mayHaveFriends = true;
       flow.isHeldUp = true;
     }
-    const fromFriends = flow.mayHaveFriends && !sendWindow.isFull(EXTRA_BYTES_IN_FLIGHT_FOR_FRIENDS);
+    const fromFriends = flow.mayHaveFriends && !sendWindow.isFull(EXTRA_BYTES_IN_FLIGHT_FOR_FRIENDS_ENVELOPES);
     if (isFull && !fromFriends) return;
-    if (sentNow < MAX_BYTES_PER_EVENT_LOOP_ROUND || mailbox.readsInPieces) return readPage(flow, fromFriends);
+    if (sentNow < MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND || mailbox.readsInPieces) return readPage(flow, fromFriends);
     flow.stage = 'waiting';
     nextRound(sources.surroundingsOf(connection.did))
       .then(() => {
@@ -262,7 +262,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     setTimeout(() => {
       flow.isCollecting = false;
       sendOn(flow);
-    }, FRIENDSHIP_CHECK_DELAY_MS);
+    }, DELAY_BEFORE_CHECKING_IF_SENDERS_ARE_FRIENDS_MS);
   }
 
   function fallBehind(flow: Flow) {
@@ -345,7 +345,9 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
           continue;
         }
         if (n <= flow.sent) continue;
-        const isTooMuch = sentNow >= MAX_BYTES_PER_EVENT_LOOP_ROUND && item.envelope.length > MAX_SMALL_ENVELOPE_BYTES;
+        const isTooMuch =
+          sentNow >= MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND &&
+          item.envelope.length > MAX_SIZE_OF_ENVELOPE_SENT_DESPITE_OVERLOAD_BYTES;
         if (isTooMuch || flow.sendWindow.isFull() || !mailbox.isNext(flow.sent, n)) {
           fallBehind(flow);
           continue;

@@ -21,14 +21,14 @@ import { createRepeats } from './repeats';
  * After a crash of the gateway, apps send unconfirmed messages again. If one arrives within this time after it was first accepted, it keeps
  * its first time. With a longer limit, people could insert messages above answers that others have already written.
  */
-const RESENT_MESSAGE_TIMESTAMP_LIFETIME_MS = 60_000;
+const MESSAGE_KEEPS_TIMESTAMP_IF_RESENT_WITHIN_MS = 60_000;
 /**
  * Returns the time for an envelope that an app sends again after a crash of the gateway, when some recipients already have it. `takenAt` is
  * when it was first accepted. If that was not long ago, the envelope keeps this time, so that it has the same place in the conversation for
  * all readers.
  */
 export const timeWhenSentAgain = (acceptedAt: number, takenAt: number): number =>
-  acceptedAt - takenAt < RESENT_MESSAGE_TIMESTAMP_LIFETIME_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
+  acceptedAt - takenAt < MESSAGE_KEEPS_TIMESTAMP_IF_RESENT_WITHIN_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
 
 export type Call = { id: string; action: string; mode: 'audio' | 'video' };
 /** What the gateway needs to know about an envelope to send its recipient a push notification. */
@@ -165,7 +165,7 @@ export const MAX_MAILBOX_PAGE_BYTES = 1_000_000;
 /** How many bytes an envelope uses on the disk for each recipient, in addition to its own size. */
 const EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT = 200;
 /** Storing an envelope for one more recipient takes about as long as writing this many bytes. */
-const COUNTED_BYTES_PER_EXTRA_RECIPIENT = 1_000;
+const EACH_RECIPIENT_COUNTS_AS_WRITTEN_BYTES = 1_000;
 const MAX_MAILBOXES_WITH_CACHED_SIZE = 50_000;
 
 /**
@@ -382,7 +382,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
             stored = room.hasRoom(recipient, size, share);
             isFull = !stored;
           }
-          if (!isOnline) bytes += bytes ? COUNTED_BYTES_PER_EXTRA_RECIPIENT : size;
+          if (!isOnline) bytes += bytes ? EACH_RECIPIENT_COUNTS_AS_WRITTEN_BYTES : size;
         }
         if (stored) readers.push({ recipient, mark, isToWake: item.wake !== undefined });
         filed.push([recipient, { stored, dropped, isFull, place: isOnline ? 'here' : 'away', n }]);

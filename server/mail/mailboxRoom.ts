@@ -47,7 +47,7 @@ export type MailFacts = {
  * An envelope that causes no notification is either a signal or a piece of a file. If it is larger than this, it is a piece of a file.
  * These are removed first, because a piece is worthless without the others.
  */
-export const ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES = 32_768;
+export const SILENT_ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES = 32_768;
 /**
  * At most this many envelopes of one kind, such as signals, are removed from a full mailbox to make space for a new envelope. Without this
  * limit, a sender who writes to hundreds of full mailboxes would make the database read a million rows, and other senders would have to
@@ -63,7 +63,7 @@ export const MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON = 200;
  * While less than this share of a mailbox is in use, there is enough space for everybody. So the gateway does not look up whether a new
  * envelope is from a stranger.
  */
-export const NEARLY_EMPTY_MAILBOX_USED_SHARE = 0.05;
+export const NO_STRANGER_CHECK_BELOW_USED_MAILBOX_SHARE = 0.05;
 /**
  * Important signals, such as keys, are stored until a mailbox is filled to this multiple of its usual limit. Without them, other messages
  * could not be read correctly.
@@ -71,7 +71,7 @@ export const NEARLY_EMPTY_MAILBOX_USED_SHARE = 0.05;
 const MAILBOX_LIMIT_FACTOR_FOR_IMPORTANT_SIGNALS = 1.05;
 export const maxShareFor = ({ isService }: { isService?: boolean }): number =>
   isService ? MAILBOX_LIMIT_FACTOR_FOR_IMPORTANT_SIGNALS : 1;
-const MIN_EXPIRY_SEARCH_INTERVAL_MS = 1_000;
+const MIN_INTERVAL_BETWEEN_SEARCHES_FOR_EXPIRED_ENVELOPES_MS = 1_000;
 
 export function factsFrom(sqlite: Sqlite): Omit<MailFacts, 'isKnown'> & { hasKeys(did: Did): boolean } {
   const sum = sqlite.read<Box>(`
@@ -79,7 +79,7 @@ export function factsFrom(sqlite: Sqlite): Omit<MailFacts, 'isKnown'> & { hasKey
     FROM mail WHERE recipient = ?`);
   const expired = sqlite.read<Row>('SELECT letter, size FROM mail WHERE recipient = ? AND expires_at <= ?');
   const quiet = sqlite.read<Row>(`
-    SELECT letter, size FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES} DESC, letter
+    SELECT letter, size FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${SILENT_ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES} DESC, letter
     LIMIT ${MAX_ENVELOPES_REMOVED_FROM_FULL_MAILBOX}`);
   const strange = sqlite.read<Row>(
     `SELECT letter, size FROM mail WHERE recipient = ? AND strange = 1 ORDER BY letter DESC LIMIT ${MAX_ENVELOPES_REMOVED_FROM_FULL_MAILBOX}`,
@@ -130,7 +130,8 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
    */
   function expired(recipient: Did): number[] {
     const box = boxOf(recipient);
-    if (Math.abs(clock.now() - (box.searchedAt ?? 0)) < MIN_EXPIRY_SEARCH_INTERVAL_MS) return [];
+    if (Math.abs(clock.now() - (box.searchedAt ?? 0)) < MIN_INTERVAL_BETWEEN_SEARCHES_FOR_EXPIRED_ENVELOPES_MS)
+      return [];
     box.searchedAt = clock.now();
     return facts.expired(recipient, clock.earliest()).map(({ letter }) => letter);
   }
@@ -182,7 +183,7 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
      * all queries about friends are avoided.
      */
     isStrange: (sender: Did, recipient: Did, size: number) =>
-      !hasRoom(recipient, size, NEARLY_EMPTY_MAILBOX_USED_SHARE) && !isFriend(sender, recipient),
+      !hasRoom(recipient, size, NO_STRANGER_CHECK_BELOW_USED_MAILBOX_SHARE) && !isFriend(sender, recipient),
 
     /** Removes envelopes from a full mailbox to make space for a new one. Returns how many were removed that had not expired. */
     makeRoom(sender: Did, recipient: Did, size: number, quiet: boolean): number {

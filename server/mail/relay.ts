@@ -4,7 +4,7 @@ import type { Did } from '../../src/foundation/records';
 import type { RelayEnvelope } from '../../src/gateway/wire';
 import type { Alerts } from '../alerts';
 import { wasDoubted } from '../clock';
-import { BYTES_PER_EXTRA_FRAME, type Connection, type FrameHandlers } from '../connection';
+import { BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT, type Connection, type FrameHandlers } from '../connection';
 import { personDid } from '../credentials';
 import { createQuota } from '../rates';
 import type { Refusals } from '../refusals';
@@ -25,17 +25,17 @@ const ENVELOPE_TYPES: Record<RelayEnvelope['type'], true> = {
  */
 const MAX_RECIPIENTS_PER_ENVELOPE = 250;
 /** For the sender's rate limit, a group message counts as one frame, and as one more for each ten recipients. */
-const RECIPIENTS_PER_EXTRA_FRAME = 10;
+const RECIPIENTS_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT = 10;
 /** An envelope that the gateway already has costs the sender less: this share of one frame is given back to the sender's rate limit. */
 const RATE_LIMIT_REFUND_FOR_DUPLICATE_ENVELOPE = 0.9;
 /**
  * How long an invitation to a call waits for a person who is away. This is longer than for the other signals of a call, because an app that
  * gets the invitation late still shows a missed call. The others are useless later.
  */
-const UNDELIVERED_CALL_INVITATION_LIFETIME_MS = 7 * 60_000;
-const UNDELIVERED_CALL_SIGNAL_LIFETIME_MS = 60_000;
+const UNDELIVERED_CALL_INVITATION_KEPT_MS = 7 * 60_000;
+const UNDELIVERED_CALL_SIGNAL_KEPT_MS = 60_000;
 /** How long a signal such as typing waits for a person whose connection has just broken. It is not stored for people who are away. */
-const UNDELIVERED_TYPING_SIGNAL_LIFETIME_MS = 10_000;
+const UNDELIVERED_TYPING_SIGNAL_KEPT_MS = 10_000;
 /** How many ids of envelopes the gateway collects for one answer to a heartbeat. Apps send a heartbeat long before there are so many. */
 const MAX_ENVELOPE_IDS_PER_HEARTBEAT_ANSWER = 10_000;
 /**
@@ -44,17 +44,17 @@ const MAX_ENVELOPE_IDS_PER_HEARTBEAT_ANSWER = 10_000;
  */
 const ENVELOPE_IDS_ADDED_BETWEEN_MEMORY_ESTIMATES = 100;
 const ESTIMATED_MEMORY_PER_ENVELOPE_ID_BYTES = 500;
-const FAILED_ENVELOPE_RECORD_LIFETIME_MS = 3_600_000;
+const REFUSE_ENVELOPE_IF_STORING_FAILS_AGAIN_WITHIN_MS = 3_600_000;
 /**
  * How many full mailboxes one sender is told about in a minute. The gateway remembers each notice, so that it does not repeat it. Without a
  * limit, envelopes to thousands of invented people would fill its memory.
  */
-const MAX_FULL_MAILBOX_NOTICES_PER_MINUTE = 100;
+const MAX_FULL_MAILBOX_NOTICES_TO_SENDER_PER_MINUTE = 100;
 /**
  * If one IP address sends more envelopes than this to full mailboxes within a minute, the gateway logs the address. A long envelope counts
  * as several.
  */
-const MAX_REFUSED_ENVELOPES_BEFORE_WARNING = 100;
+const LOG_IP_ADDRESS_AFTER_ENVELOPES_TO_FULL_MAILBOXES = 100;
 /** How many characters an envelope may have for the id of a group, for the id of a call, and for the kind of a call signal. */
 const MAX_GROUP_ID_LENGTH = 100;
 const MAX_CALL_ID_LENGTH = 100;
@@ -94,17 +94,17 @@ type Notes = {
   /** The ids of envelopes that were refused since the last answer to a heartbeat. */
   refused?: string[];
   /**
-   * The ids of messages that were accepted since the last answer to a heartbeat, each with its time. A message that was sent again has the
-   * time at which it was first accepted.
+   * Tells the sender's app which messages and important signals were accepted since the last answer to a heartbeat, and when. Those
+   * accepted while the gateway doubted its clock are left out. A message that was sent again has the time at which it was first accepted.
    */
   taken?: [id: string, takenAt: number][];
 };
 
 export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, now, report }: Deps) {
   const fullNotices = createQuota(1, 60_000, now);
-  const noticesTo = createQuota(MAX_FULL_MAILBOX_NOTICES_PER_MINUTE, 60_000, now);
-  const intoFull = createQuota(MAX_REFUSED_ENVELOPES_BEFORE_WARNING, 60_000, now);
-  const failures = createQuota(1, FAILED_ENVELOPE_RECORD_LIFETIME_MS, now);
+  const noticesTo = createQuota(MAX_FULL_MAILBOX_NOTICES_TO_SENDER_PER_MINUTE, 60_000, now);
+  const intoFull = createQuota(LOG_IP_ADDRESS_AFTER_ENVELOPES_TO_FULL_MAILBOXES, 60_000, now);
+  const failures = createQuota(1, REFUSE_ENVELOPE_IF_STORING_FAILS_AGAIN_WITHIN_MS, now);
   const notes = new WeakMap<Connection, Notes>();
 
   function notesFor(connection: Connection): Notes {
@@ -127,7 +127,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     const settings = 'HALVEX_MAILBOX_COUNT, HALVEX_MAILBOX_MB';
     noteRefusal(recipient, 'has a full mailbox: nobody can write there', settings);
     const address = sources.addressOf(sender);
-    for (let frames = 0; frames <= bytes / BYTES_PER_EXTRA_FRAME; frames++) intoFull.add(address);
+    for (let frames = 0; frames <= bytes / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT; frames++) intoFull.add(address);
     if (intoFull.isSpent(address))
       noteRefusal(address || 'somebody whose address no proxy names', 'floods full mailboxes', settings);
   }
@@ -187,12 +187,11 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     const call = single ? callOf(envelope) : undefined;
     const isFleeting = quiet && !call && envelope.fleeting === true;
     const callKeptMs =
-      call &&
-      (call.action === 'invite' ? UNDELIVERED_CALL_INVITATION_LIFETIME_MS : UNDELIVERED_CALL_SIGNAL_LIFETIME_MS);
+      call && (call.action === 'invite' ? UNDELIVERED_CALL_INVITATION_KEPT_MS : UNDELIVERED_CALL_SIGNAL_KEPT_MS);
     // Whether to tell the sender that the recipient is away and will get the message later. This is only done for messages to one person,
     // and not for calls.
     const tellsSender = single && !isService && !call;
-    const keptMs = isFleeting ? UNDELIVERED_TYPING_SIGNAL_LIFETIME_MS : callKeptMs;
+    const keptMs = isFleeting ? UNDELIVERED_TYPING_SIGNAL_KEPT_MS : callKeptMs;
     const text = envelopeText ?? JSON.stringify(envelope);
     const wake: Wake | undefined = quiet
       ? undefined
@@ -209,7 +208,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     item.isFleeting = isFleeting;
 
     const costFor = (readers: number) =>
-      Math.max(0, readers - 1) * (1 / RECIPIENTS_PER_EXTRA_FRAME + text.length / BYTES_PER_EXTRA_FRAME);
+      Math.max(0, readers - 1) *
+      (1 / RECIPIENTS_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT + text.length / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT);
     const spent = recipients.length > 1 ? from.spend(costFor(recipients.length)) : 0;
 
     function fail(error: unknown) {

@@ -14,7 +14,7 @@ const INITIAL_SEND_WINDOW_BYTES = 1_000_000;
  */
 const MIN_SEND_WINDOW_BYTES = 128 * 1024;
 /** If a client needs longer than this to answer a ping, the gateway lets fewer bytes be on their way to this client from then on. */
-const MAX_FAST_PING_TIME_MS = 250;
+const MAX_PING_TIME_OF_FAST_CONNECTION_MS = 250;
 
 export function createSendWindow(connection: Pick<Connection, 'ping' | 'backlog'>, elapsed: () => number) {
   let window = INITIAL_SEND_WINDOW_BYTES;
@@ -46,7 +46,8 @@ export function createSendWindow(connection: Pick<Connection, 'ping' | 'backlog'
       connection.ping(() => {
         isPinging = false;
         unansweredBytes -= coveredBytes;
-        if (elapsed() - sentAt > MAX_FAST_PING_TIME_MS) window = Math.max(window / 2, MIN_SEND_WINDOW_BYTES);
+        if (elapsed() - sentAt > MAX_PING_TIME_OF_FAST_CONNECTION_MS)
+          window = Math.max(window / 2, MIN_SEND_WINDOW_BYTES);
         // If the client has answered quickly, more bytes may be on their way from now on. This is only done after a large transfer, because
         // a small one does not show how fast the connection is.
         else if (coveredBytes > window / 2) window = Math.min(2 * window, MAX_BYTES_UNDER_WAY);

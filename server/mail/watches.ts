@@ -25,7 +25,7 @@ type SimilarEnvelopes = { about: string; count: number; last: number };
 type Watch = { at: number; wake: Wake; same: SimilarEnvelopes };
 type Watches = { envelopes: Map<number, Watch>; same: Map<string, SimilarEnvelopes> };
 
-const PUSH_DELAY_IF_APP_SILENT_MS = 10_000;
+const SEND_PUSH_IF_APP_DOES_NOT_RESPOND_FOR_MS = 10_000;
 /**
  * If a person has disconnected, the gateway waits this long before it sends a push notification. The app may only be reloading its page,
  * and is connected again by then.
@@ -34,12 +34,12 @@ const PUSH_DELAY_AFTER_DISCONNECT_MS = 5_000;
 /**
  * After a restart of the gateway, it waits this much longer before it sends push notifications, because the apps have to reconnect first.
  */
-const EXTRA_PUSH_DELAY_AFTER_RESTART_MS = 15_000;
+const EXTRA_PUSH_DELAY_AFTER_GATEWAY_RESTART_MS = 15_000;
 /**
  * If an app does not confirm envelopes of the same sender and group, at most this many of them cause a push notification. More pushes would
  * only show the same notification again.
  */
-const MAX_PUSHES_PER_SENDER_AND_GROUP = 3;
+const MAX_PENDING_PUSHES_PER_SENDER_AND_GROUP = 3;
 
 type Deps = {
   mailbox: Mailbox;
@@ -72,7 +72,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
     const others = same.get(about) ?? { about, count: 0, last: n };
     // Only a few of a sender's unconfirmed envelopes can cause a push notification: the first ones and the latest one, which the
     // recipient's app most likely lacks. So the new envelope takes the place of the former latest one.
-    if (others.count === MAX_PUSHES_PER_SENDER_AND_GROUP) end(watched, others.last);
+    if (others.count === MAX_PENDING_PUSHES_PER_SENDER_AND_GROUP) end(watched, others.last);
     else if (envelopes.size >= memoryLimits.watchedLetters.most) return;
     envelopes.set(n, { at: elapsed() + waitMs, wake, same: others });
     if (!others.count) same.set(about, others);
@@ -87,7 +87,8 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
 
   // Some envelopes still needed a push notification when the gateway was stopped. Their recipients' apps may be reconnecting now, so they
   // get some time to confirm these envelopes first.
-  for (const { recipient, n, wake } of mailbox.toWake()) watch(recipient, n, wake, EXTRA_PUSH_DELAY_AFTER_RESTART_MS);
+  for (const { recipient, n, wake } of mailbox.toWake())
+    watch(recipient, n, wake, EXTRA_PUSH_DELAY_AFTER_GATEWAY_RESTART_MS);
 
   chores.every(1_000, () => {
     const woken: Promise<void>[] = [];
@@ -96,7 +97,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
       // The time limit for confirming an envelope begins again whenever an app shows that it is running. So an app that is still receiving
       // older messages has enough time.
       const heardAt = Math.max(...readers.map((reader) => reader.heardAt));
-      const timeoutMs = readers.length ? PUSH_DELAY_IF_APP_SILENT_MS : PUSH_DELAY_AFTER_DISCONNECT_MS;
+      const timeoutMs = readers.length ? SEND_PUSH_IF_APP_DOES_NOT_RESPOND_FOR_MS : PUSH_DELAY_AFTER_DISCONNECT_MS;
       for (const [n, watch] of watched.envelopes) {
         watch.at = Math.max(watch.at, heardAt);
         const waited = elapsed() - watch.at;

@@ -18,13 +18,13 @@ const FRIEND_LIST_ENTRIES_PER_DATABASE_WRITE = 200;
  * An app asks which people with the mode "fuzzy" it may see. The gateway looks only at this many people with this mode: those who were
  * online most recently.
  */
-const MAX_FUZZY_PRESENCES_PER_QUERY = 2_000;
+const MAX_PEOPLE_WITH_FUZZY_PRESENCE_PER_QUERY = 2_000;
 const ENDED_GATEWAY_PRESENCE_CLEANUP_INTERVAL_MS = 600_000;
 /**
  * For people with the mode "fuzzy", the time when they were last online is stored too early by a random amount, up to this. It has to be
  * less than an hour. Otherwise a person who has just left would already appear as away for longer than an hour.
  */
-const MAX_RANDOM_LAST_SEEN_SHIFT_MS = 50 * 60_000;
+const MAX_RANDOM_SHIFT_OF_FUZZY_LAST_SEEN_MS = 50 * 60_000;
 
 /**
  * A row of a query: how the presence of the person `did` appears to the person `viewer`. `is_friend` is null if the query did not look up
@@ -80,7 +80,7 @@ function questions(gateway: string) {
     fuzzy: `
       SELECT v.viewer, ${asSeen}, 0 AS is_friend
       FROM ${GIVEN_DIDS_AS_TABLE_SQL}
-        CROSS JOIN (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MAX_FUZZY_PRESENCES_PER_QUERY}) AS p
+        CROSS JOIN (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MAX_PEOPLE_WITH_FUZZY_PRESENCE_PER_QUERY}) AS p
         CROSS JOIN visible v
       WHERE v.did = p.did AND v.viewer = listed.did`,
   };
@@ -218,7 +218,7 @@ export function createLists({
       query(
         `UPDATE presence SET last_seen = CASE mode WHEN 'fuzzy' THEN CAST(? AS BIGINT) ELSE CAST(? AS BIGINT) END
          WHERE did IN (SELECT value FROM json_each(?))`,
-        at - Math.floor(random() * MAX_RANDOM_LAST_SEEN_SHIFT_MS),
+        at - Math.floor(random() * MAX_RANDOM_SHIFT_OF_FUZZY_LAST_SEEN_MS),
         at,
         JSON.stringify(dids),
       ),

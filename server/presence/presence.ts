@@ -29,9 +29,9 @@ import { createSights, type Person, type Told } from './sights';
  * A frame about presence can cause much work, and then counts as several frames for the client's rate limit. These constants say how much
  * work counts as one frame.
  */
-const PRESENCE_LIST_CHANGES_PER_COUNTED_FRAME = 50;
-const PRESENCE_NOTIFICATIONS_PER_COUNTED_FRAME = 10;
-const SENT_PRESENCE_ENTRIES_PER_COUNTED_FRAME = 200;
+const PRESENCE_LIST_CHANGES_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT = 50;
+const PRESENCE_NOTIFICATIONS_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT = 10;
+const SENT_PRESENCE_ENTRIES_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT = 200;
 /**
  * How many people one database query may be about, and roughly how many rows it may return. If these people have thousands of friends, the
  * next query is about fewer people.
@@ -51,14 +51,14 @@ const MAX_PRESENCE_CHANGES_PER_BATCH = 25;
  * When other gateways report that people came or went, this gateway waits this long for further reports, and then handles all of them
  * together.
  */
-const PRESENCE_BATCH_DELAY_MS = 100;
+const COLLECT_PRESENCE_FROM_OTHER_GATEWAYS_FOR_MS = 100;
 /**
  * After an outage of the database, the gateway waits this long before it reads who is online. Meanwhile, the other gateways store who is
  * connected to them.
  */
-const PRESENCE_DELAY_AFTER_OUTAGE_MS = 1_000;
-const LAST_SEEN_SAVE_INTERVAL_MS = 900_000;
-const MAX_LAST_SEEN_TIMES_PER_WRITE = 200;
+const PRESENCE_READ_DELAY_AFTER_DATABASE_OUTAGE_MS = 1_000;
+const STORE_LAST_SEEN_INTERVAL_MS = 900_000;
+const MAX_LAST_SEEN_TIMES_PER_DATABASE_WRITE = 200;
 /**
  * For how many people the lists of friends are written at the same time. These are few, because when everybody reconnects at the same
  * moment, the database also needs time for messages.
@@ -267,8 +267,8 @@ export function createPresence(deps: Deps) {
     const { visible, others, isNarrower } = change;
     const changes = [visible, others].reduce((sum, { gone, added }) => sum + gone.length + added.length, 0);
     connection.spend(
-      changes / PRESENCE_LIST_CHANGES_PER_COUNTED_FRAME +
-        (allowed.size + friends.size) / SENT_PRESENCE_ENTRIES_PER_COUNTED_FRAME,
+      changes / PRESENCE_LIST_CHANGES_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT +
+        (allowed.size + friends.size) / SENT_PRESENCE_ENTRIES_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT,
     );
     await lists.write(did, mode, change);
     // False if the person has disconnected while their list of friends was being written.
@@ -327,14 +327,16 @@ export function createPresence(deps: Deps) {
       withWriteSlot(did, () => write(connection, mode as PresenceMode, allowed, others)),
     );
     const count = async () =>
-      void connection.spend(((await whenShownToOthers(did)).get(did) ?? 0) / PRESENCE_NOTIFICATIONS_PER_COUNTED_FRAME);
+      void connection.spend(
+        ((await whenShownToOthers(did)).get(did) ?? 0) / PRESENCE_NOTIFICATIONS_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT,
+      );
     follow(enter(did), written.then(count));
     return written;
   };
 
   function answer(connection: Connection) {
     const { text, length } = sights.listFor(connection.did);
-    connection.spend(length / SENT_PRESENCE_ENTRIES_PER_COUNTED_FRAME);
+    connection.spend(length / SENT_PRESENCE_ENTRIES_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT);
     connection.sendText(text);
   }
 
@@ -357,7 +359,7 @@ export function createPresence(deps: Deps) {
       setTimeout(() => {
         isCollecting = false;
         runRounds();
-      }, PRESENCE_BATCH_DELAY_MS);
+      }, COLLECT_PRESENCE_FROM_OTHER_GATEWAYS_FOR_MS);
     isCollecting = true;
     for (const entry of text.split(' ')) {
       const did = entry.replace(/^-/, '') as Did;
@@ -381,7 +383,7 @@ export function createPresence(deps: Deps) {
       setTimeout(() => {
         for (const did of people.keys()) note(did, { looks: true });
         runRounds();
-      }, PRESENCE_DELAY_AFTER_OUTAGE_MS);
+      }, PRESENCE_READ_DELAY_AFTER_DATABASE_OUTAGE_MS);
     } catch (error) {
       report('some do not see who is there', error);
     }
@@ -389,10 +391,10 @@ export function createPresence(deps: Deps) {
 
   // Stores every 15 minutes that people are still online. So the time when they were last online is roughly right even after a crash.
   chores.every(1_000, async () => {
-    const before = now() - LAST_SEEN_SAVE_INTERVAL_MS;
+    const before = now() - STORE_LAST_SEEN_INTERVAL_MS;
     const staying = [...people.values()]
       .filter(({ did, notedAt }) => notedAt <= before && !arrivals.has(did))
-      .slice(0, MAX_LAST_SEEN_TIMES_PER_WRITE);
+      .slice(0, MAX_LAST_SEEN_TIMES_PER_DATABASE_WRITE);
     for (const person of staying) person.notedAt = now();
     if (staying.length) await lists.noteSeen(staying.map(({ did }) => did));
   });

@@ -1,4 +1,4 @@
-/** Starts one PostgreSQL server before all tests that need it. Each gateway gets a database of its own on this server. */
+/** Starts one PostgreSQL server before all tests that need it. Each test gets databases of its own on this server. */
 import type { TestProject } from 'vitest/node';
 import { openPostgres } from '../store/postgres/postgresStore';
 import { startPostgres } from './postgres';

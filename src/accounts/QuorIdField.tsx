@@ -9,7 +9,7 @@ export function QuorIdField({ value, onChange, ...rest }: TextFieldProps) {
   const t = useT();
   const isComposing = useRef(false);
   const [composed, setComposed] = useState<string | null>(null);
-  /** What is left of the typed handle after invalid characters were removed. A hint shows this until the handle changes. */
+  /** The handle after invalid characters were removed from it. Until it changes, a hint says which characters are allowed. */
   const [remainder, setRemainder] = useState<string | null>(null);
 
   function take(text: string) {

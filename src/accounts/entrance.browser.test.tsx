@@ -100,7 +100,7 @@ test('a new handle is looked up while it is typed, and a late answer about a for
   const late = await question('ann1');
   await userEvent.type(field, '2');
   late(`did:quor:${'c'.repeat(32)}`);
-  // Wait until the app has stored the directory's late answer about the first handle on this device.
+  // Wait until the app has stored the directory's late answer about the former handle on this device.
   await expect.poll(() => localStorage.getItem('halvex_quorid_registry_v1')).toContain('ann1"');
   await expect.element(page.getByText('Checking availability…')).toBeVisible();
   (await question('ann12'))();

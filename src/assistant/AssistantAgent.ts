@@ -15,7 +15,7 @@ export type AgentConsultation = {
 
 type Deps = { brain: Pick<QuorBrain, 'process'>; pause(ms: number): Promise<unknown> };
 
-const FIRST_THINKING_STEP_DURATION_MS = 200;
+const SHOW_FIRST_THINKING_STEP_OF_AI_FOR_MS = 200;
 
 /** The assistant answers a Chinese question in Chinese, even if the app is in English. */
 const languageOf = (text: string): Locale => (/\p{Script=Han}/u.test(text) ? 'zh' : getLocale());
@@ -35,7 +35,7 @@ export class AssistantAgent {
       onStep?.(step);
     };
     report(aiAgentTexts.step1[locale === 'zh' ? 0 : 1]);
-    await this.deps.pause(FIRST_THINKING_STEP_DURATION_MS);
+    await this.deps.pause(SHOW_FIRST_THINKING_STEP_OF_AI_FOR_MS);
     const { thinkingSteps, content } = await this.deps.brain.process(text, locale);
     thinkingSteps.forEach(report);
     return { agentDid: ASSISTANT_DID, agentName: translate('ai.name'), thinkingTrace, finalAnswer: content };

@@ -69,7 +69,7 @@ test('the first date or time in a question is found', () => {
   expect(times).toEqual(['大后天 下午3点20分', '周五晚上', '8月3日', '7:05', undefined]);
 });
 
-test('only harmless questions are sent to a cloud service, and an empty or manipulated answer is replaced by one that the device gives', async () => {
+test('only harmless questions are sent to a cloud service, and an answer that is empty or would appear as a contact card is replaced by one that the device gives', async () => {
   const answers = vi.fn<Cloud['ask']>(async () => ({ service: 'gemini', text: 'from the cloud' }));
   const cloud = { ask: answers };
   expect(await ask('怎么学游泳', cloud)).toMatchObject({
@@ -86,7 +86,7 @@ test('only harmless questions are sent to a cloud service, and an empty or manip
   }
 });
 
-test('questions that contain recovery words or a private key are never sent to a cloud service', async () => {
+test('questions that contain a recovery phrase, most of one, or a private key are never sent to a cloud service', async () => {
   const words = 'legal winner thank year wave sausage worth useful legal winner thank yellow';
   const part = words.split(' ').slice(0, 10).join(' ');
   const counted = (say: (word: string, i: number) => string) => words.split(' ').map(say).join(', ');

@@ -9,7 +9,7 @@ export type Emergency = 'medical' | 'suicide';
 
 const anyOf = (patterns: readonly string[]) => new RegExp(patterns.join('|'), 'g');
 
-/** Builds a pattern that matches if both given patterns occur in one sentence, in either order. */
+/** Builds a pattern that matches if both given patterns occur close together in one sentence, in either order. */
 const near = (one: string, other: string) => {
   const between = '[^.!?。！？\\n]{0,40}';
   return `(?:${one})${between}(?:${other})|(?:${other})${between}(?:${one})`;

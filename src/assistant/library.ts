@@ -13,15 +13,24 @@ const theme = (words: readonly string[], answer: string): Theme => ({
   answer,
 });
 
-const KEYWORDS_ABOUT_FIVE_YEAR_OLDS = ['5岁', '五岁', '四五岁', '幼小衔接', '幼儿园大班', '幼儿园中班', '学龄前'];
-const KEYWORDS_ABOUT_PARENTING = ['孩子教育', '培养', '教育', '育儿'];
-const KEYWORDS_ABOUT_SMALL_CHILDREN = ['5', '五', '幼儿', '幼儿园'];
+const KEYWORDS_OF_QUESTIONS_ABOUT_FIVE_YEAR_OLDS = [
+  '5岁',
+  '五岁',
+  '四五岁',
+  '幼小衔接',
+  '幼儿园大班',
+  '幼儿园中班',
+  '学龄前',
+];
+const KEYWORDS_OF_QUESTIONS_ABOUT_PARENTING = ['孩子教育', '培养', '教育', '育儿'];
+const KEYWORDS_OF_QUESTIONS_ABOUT_SMALL_CHILDREN = ['5', '五', '幼儿', '幼儿园'];
 
 const PARENTING_ANSWERS: readonly Theme[] = [
   {
     applies: (question) =>
-      containsAny(question, KEYWORDS_ABOUT_FIVE_YEAR_OLDS) ||
-      (containsAny(question, KEYWORDS_ABOUT_PARENTING) && containsAny(question, KEYWORDS_ABOUT_SMALL_CHILDREN)),
+      containsAny(question, KEYWORDS_OF_QUESTIONS_ABOUT_FIVE_YEAR_OLDS) ||
+      (containsAny(question, KEYWORDS_OF_QUESTIONS_ABOUT_PARENTING) &&
+        containsAny(question, KEYWORDS_OF_QUESTIONS_ABOUT_SMALL_CHILDREN)),
     answer: `👶【5 岁孩子，培养什么、怎么培养】
 
 5 岁是从“万物有灵”走向初步逻辑的过渡期，也是规则意识和自我控制的敏感期。这一年打下的底子，比提前学多少知识更重要。

@@ -9,7 +9,7 @@ import { useCallController } from './useCallController';
 
 /**
  * The buttons of a call. While an incoming call rings, these are "Accept" and "Decline". Otherwise they are "End" and the switches for the
- * microphone, loudspeaker and camera.
+ * microphone, loudspeaker, camera and screen sharing.
  */
 export function CallControls({ call }: { call: CallUiState }) {
   const t = useT();

@@ -1,11 +1,14 @@
 import { useEffect, useRef, useState } from 'react';
 import { hardCleanMediaElement, play } from './mediaElements';
 
-/** A video whose width, divided by its height, is greater than this is a shared screen and not a camera. It is shown without cropping. */
-const SHARED_SCREEN_DETECTION_ASPECT_RATIO = 1.45;
-const BLACK_VIDEO_CHECK_INTERVAL_MS = 1_000;
+/**
+ * A video whose width, divided by its height, is greater than this counts as a shared screen and not as a camera. It is shown without
+ * cropping.
+ */
+const MIN_ASPECT_RATIO_COUNTED_AS_SHARED_SCREEN = 1.45;
+const CHECK_FOR_BLACK_VIDEO_INTERVAL_MS = 1_000;
 /** The highest color value (of 255) that counts as black. Even a dark room is brighter than this. */
-const MAX_BLACK_COLOR_VALUE = 5;
+const MAX_PIXEL_VALUE_THAT_COUNTS_AS_BLACK = 5;
 
 /** Whether the picture is black. A camera that was switched off goes on sending black frames, and the browser reports no event for that. */
 function isBlack(video: HTMLVideoElement): boolean {
@@ -16,7 +19,7 @@ function isBlack(video: HTMLVideoElement): boolean {
   pen.drawImage(video, 0, 0, width, height);
   return pen
     .getImageData(0, 0, width, height)
-    .data.every((value, at) => at % 4 === 3 || value <= MAX_BLACK_COLOR_VALUE);
+    .data.every((value, at) => at % 4 === 3 || value <= MAX_PIXEL_VALUE_THAT_COUNTS_AS_BLACK);
 }
 
 /** Plays the video of a stream without its sound. */
@@ -31,7 +34,7 @@ export function CallPicture({ stream, className }: { stream: MediaStream | null;
     if (!element || !picture) return;
     element.srcObject = new MediaStream([picture]);
     void play(element);
-    const looking = setInterval(() => setIsDark(isBlack(element)), BLACK_VIDEO_CHECK_INTERVAL_MS);
+    const looking = setInterval(() => setIsDark(isBlack(element)), CHECK_FOR_BLACK_VIDEO_INTERVAL_MS);
     return () => {
       clearInterval(looking);
       hardCleanMediaElement(element);
@@ -49,7 +52,7 @@ export function CallPicture({ stream, className }: { stream: MediaStream | null;
       muted
       playsInline
       onResize={({ currentTarget: { videoWidth, videoHeight } }) =>
-        setIsWide(videoWidth > videoHeight * SHARED_SCREEN_DETECTION_ASPECT_RATIO)
+        setIsWide(videoWidth > videoHeight * MIN_ASPECT_RATIO_COUNTED_AS_SHARED_SCREEN)
       }
     />
   );

@@ -6,7 +6,7 @@ import styles from './CallSecuritySheet.module.css';
 import type { CallUiState } from './callState';
 
 /** How a call is encrypted, as the app tells the user if the browser does not report it. Browsers usually agree on this encryption. */
-const DEFAULT_CALL_ENCRYPTION_TEXT = 'DTLS-SRTP (TLS_ECDHE_ECDSA_WITH_AES_128_GCM)';
+const CALL_ENCRYPTION_TEXT_IF_BROWSER_REPORTS_NOTHING = 'DTLS-SRTP (TLS_ECDHE_ECDSA_WITH_AES_128_GCM)';
 
 /** Shows the code by which two people can check that nobody intercepts their call. */
 export function CallSecuritySheet({ call, onClose }: { call: CallUiState; onClose(): void }) {
@@ -35,7 +35,7 @@ export function CallSecuritySheet({ call, onClose }: { call: CallUiState; onClos
       </div>
       <dl className={styles.rows}>
         <dt>{t('call.securityCipherSuite')}</dt>
-        <dd>{dtlsCipher ? `${dtlsCipher} / ${srtpCipher}` : DEFAULT_CALL_ENCRYPTION_TEXT}</dd>
+        <dd>{dtlsCipher ? `${dtlsCipher} / ${srtpCipher}` : CALL_ENCRYPTION_TEXT_IF_BROWSER_REPORTS_NOTHING}</dd>
         <dt>{t('call.securitySignalCipher')}</dt>
         <dd>{t('call.securitySignalDetail')}</dd>
       </dl>

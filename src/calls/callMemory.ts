@@ -6,7 +6,7 @@ import type { Did } from '../foundation/records';
 /** How long the ids of ended calls are remembered, so that late signals do not make them ring again. */
 export const CALL_TOMBSTONE_TTL_MS = 120_000;
 /** After the user has accepted a call on its notification, its invitation has to arrive within this time. */
-const ACCEPTED_CALL_INVITATION_TIMEOUT_MS = 8_000;
+const MAX_WAIT_FOR_INVITATION_TO_ACCEPTED_CALL_MS = 8_000;
 const ACCEPT_CALL_NOTIFICATION_ACTIONS = [
   'com.halvex.app.vell.ACTION_ACCEPT_CALL',
   'com.halvex.app.a.ACTION_ACCEPT_CALL',
@@ -64,7 +64,7 @@ export function createPendingCallAccept(now: () => number) {
     /** Returns true once, when the call arrives that the user has already accepted on the notification. */
     checkAndConsumePendingAccept(call: Invited): boolean {
       if (!pending || !isAboutCall(pending.action, call)) return false;
-      const isFresh = now() - pending.at <= ACCEPTED_CALL_INVITATION_TIMEOUT_MS;
+      const isFresh = now() - pending.at <= MAX_WAIT_FOR_INVITATION_TO_ACCEPTED_CALL_MS;
       pending = null;
       return isFresh;
     },

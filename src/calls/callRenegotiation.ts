@@ -1,6 +1,6 @@
 /** Reconnects two devices when their connection breaks, with a limited rate of attempts. */
 
-const MIN_CALL_RECONNECT_INTERVAL_MS = 3_500;
+const MIN_TIME_BETWEEN_CALL_RECONNECT_ATTEMPTS_MS = 3_500;
 const CALL_RECONNECT_ATTEMPT_TIMEOUT_MS = 6_000;
 
 type Deps = {
@@ -19,7 +19,10 @@ export function createCallRenegotiation({ now, restart }: Deps) {
     /** Starts an attempt to reconnect. Returns false if one is running or began a moment ago. */
     async triggerIceRestart(): Promise<boolean> {
       const since = now() - lastTriggerAt;
-      if (since < MIN_CALL_RECONNECT_INTERVAL_MS || (isRenegotiating && since < CALL_RECONNECT_ATTEMPT_TIMEOUT_MS))
+      if (
+        since < MIN_TIME_BETWEEN_CALL_RECONNECT_ATTEMPTS_MS ||
+        (isRenegotiating && since < CALL_RECONNECT_ATTEMPT_TIMEOUT_MS)
+      )
         return false;
       isRenegotiating = true;
       lastTriggerAt = now();

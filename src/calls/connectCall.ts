@@ -7,7 +7,7 @@ import { type CallSession, createCallSession } from './callSession';
 import type { CallUiState } from './callState';
 import type { LinkState } from './link/PeerLink';
 
-const CALL_RECONNECT_TIMEOUT_MS = 12_000;
+const END_CALL_IF_NOT_RECONNECTED_AFTER_MS = 12_000;
 
 type Deps = {
   servers(): Promise<readonly RTCIceServer[]>;
@@ -59,7 +59,7 @@ export async function connectCall(call: Call, { servers, ui, change, fail, onOth
   Object.assign(call, { session, renegotiation: { ...renegotiation, settled } });
 
   const startReconnectTimeout = () =>
-    call.after(CALL_RECONNECT_TIMEOUT_MS, 'lost', () => fail('call.callDisconnected'));
+    call.after(END_CALL_IF_NOT_RECONNECTED_AFTER_MS, 'lost', () => fail('call.callDisconnected'));
 
   /** Called when both devices have agreed on how to connect again. If they are not connected soon afterwards, the call ends. */
   function settled() {

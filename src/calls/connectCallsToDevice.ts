@@ -73,7 +73,7 @@ export function connectCallsToDevice({ store, services }: App, phone = KeepAlive
   const undo = [
     phone.onNotificationAction((action) => handleAction(action)),
     networkWatchdog.onNetworkChange(onNetworkChange),
-    // When the user blocks or deletes the other person in another tab, this call ends, because their signals no longer arrive.
+    // When the user blocks or deletes the other person, in this or another tab, the call ends, because their signals no longer arrive.
     watch(store, selectRemovedPeer, (did) => did && void calls.leave(did)),
   ];
   return () => {

@@ -33,10 +33,10 @@ export { connectCallsToDevice } from './connectCallsToDevice';
 
 export const CALL_RING_TIMEOUT_MS = 45_000;
 const CALL_CONNECT_TIMEOUT_MS = 25_000;
-const HANGUP_SIGNAL_REPEAT_DELAY_MS = 60;
+const PAUSE_BETWEEN_TWO_HANGUP_SIGNALS_MS = 60;
 const MAX_ICE_CANDIDATES_KEPT_BEFORE_ANSWERING = 200;
 /** Signing out waits at most this long until the other person is told that the call has ended. */
-const HANGUP_AT_SIGN_OUT_TIMEOUT_MS = 1_000;
+const MAX_SIGN_OUT_DELAY_FOR_HANGUP_SIGNAL_MS = 1_000;
 
 export type CallsDeps = CallMessagesDeps & {
   services: Pick<Services, 'sendControl' | 'toast' | 'session'> & NotificationServices;
@@ -59,7 +59,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
   const accepts = createPendingCallAccept(now);
   const notices = createCallNotifications(services, phone);
   const { log, say, showLastCallMessage } = createCallMessages({ store, services, nextMessageId });
-  /** The call that is shown on the screen. */
+  /** The call whose invitation was sent or received. */
   let current: Call | null = null;
   /** A call that the user has started, until its invitation is sent. */
   let attempt: Call | null = null;
@@ -317,7 +317,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     if (!call) return;
     const action = ui()?.phase === 'outgoing' ? 'cancel' : 'hangup';
     void call.send({ action });
-    setTimeout(() => void call.send({ action }), HANGUP_SIGNAL_REPEAT_DELAY_MS);
+    setTimeout(() => void call.send({ action }), PAUSE_BETWEEN_TWO_HANGUP_SIGNALS_MS);
     finish(call, action);
   }
 
@@ -396,7 +396,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       const told = call.send({ action: 'hangup' });
       if (isRinging) finish(call, 'missed', { remote: true });
       else finish(call, 'hangup');
-      await Promise.race([told, new Promise((late) => setTimeout(late, HANGUP_AT_SIGN_OUT_TIMEOUT_MS))]);
+      await Promise.race([told, new Promise((late) => setTimeout(late, MAX_SIGN_OUT_DELAY_FOR_HANGUP_SIGNAL_MS))]);
     },
   };
 }

@@ -13,7 +13,7 @@ import { showCallOrMeeting } from './showCallOrMeeting';
 
 const CALL_CHANNEL_BETWEEN_BROWSER_TABS = 'halvex-call-v1';
 /** Limits how often a tab takes the lead back. Otherwise two tabs that both have a call would take the lead from each other without end. */
-const MIN_LEADING_TAB_CHANGE_INTERVAL_MS = 10_000;
+const MIN_INTERVAL_FOR_BECOMING_LEADING_TAB_AGAIN_MS = 10_000;
 
 type Post = { isCalled: boolean } | 'ask' | 'show';
 
@@ -35,7 +35,7 @@ export async function takeLead({ store, services }: LeadDeps): Promise<void> {
 }
 
 export function shareCall({ store, services }: LeadDeps): () => void {
-  const mayRetake = atMostEvery(MIN_LEADING_TAB_CHANGE_INTERVAL_MS, Date.now);
+  const mayRetake = atMostEvery(MIN_INTERVAL_FOR_BECOMING_LEADING_TAB_AGAIN_MS, Date.now);
   const tabs = createTabChannel<Post>(CALL_CHANNEL_BETWEEN_BROWSER_TABS);
   const isCalled = () => Boolean(store.get().callUi || store.get().meetingUi);
   const tell = () => {

@@ -1,7 +1,7 @@
 import { type CSSProperties, type MouseEvent, type PointerEvent, useRef, useState } from 'react';
 
 /** A movement shorter than this counts as a tap. */
-const MIN_DRAG_DISTANCE_PX = 6;
+const MIN_DRAG_DISTANCE_OF_CALL_WINDOW_PX = 6;
 
 /** Lets the user drag a floating window within the app, for example to see what is below it. */
 export function useMovable() {
@@ -21,7 +21,7 @@ export function useMovable() {
       onPointerMove({ clientX, clientY, currentTarget }: PointerEvent<HTMLElement>) {
         if (!pull.current) return;
         const { x, y, left, top } = pull.current;
-        hasMoved.current ||= Math.hypot(clientX - x, clientY - y) >= MIN_DRAG_DISTANCE_PX;
+        hasMoved.current ||= Math.hypot(clientX - x, clientY - y) >= MIN_DRAG_DISTANCE_OF_CALL_WINDOW_PX;
         if (!hasMoved.current) return;
         const { offsetWidth: width, offsetHeight: height } = currentTarget.parentElement!;
         // The window stays within the app, also when the app becomes smaller, for example because a keyboard opens.

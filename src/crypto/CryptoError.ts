@@ -9,7 +9,9 @@ export type CryptoCode =
   | 'repeat'
   /** This device has no session with the sender, or not the sender's key for the group of this message. */
   | 'no session'
-  /** The message or file can never be decrypted: it is damaged or forged. */
+  /**
+   * The message or file cannot be decrypted: it is damaged or forged, its key was deleted, or the user's password for the file is wrong.
+   */
   | 'unreadable'
   /**
    * The group message was sent before the first message that the received sender key can decrypt. So the writer's app
@@ -18,13 +20,13 @@ export type CryptoCode =
   | 'older'
   /** The peer has published no valid keys, or the gateway did not answer. */
   | 'no keys'
-  /** The password, key or file that the user has given is wrong. They can try another one. */
+  /** The password that the user has given is too short, the key is malformed, or the file is of the wrong kind. They can try another one. */
   | 'refused'
-  /** The crypto core has no account yet, or could not encrypt for an unexpected reason. */
+  /** The crypto core has no account yet, or failed for an unexpected reason. */
   | 'broken'
   /**
-   * The stored account can only be decrypted with its seed. The app has the seed only after the user has entered their
-   * password.
+   * No account is stored, or the stored one can only be decrypted with its seed. The app has the seed only after the user has entered
+   * their password.
    */
   | 'locked';
 
@@ -90,7 +92,7 @@ export const codeOf = (error: unknown): CryptoCode | undefined =>
 
 export const decryptingMsOf = (error: unknown): number => (error instanceof CryptoError ? error.tookMs : 0);
 
-/** Whether the request would fail in any other tab, too, because its content is wrong. */
+/** Whether the request would fail in any other tab, too, because its content is wrong or the peer's keys cannot be fetched. */
 export const isRequestError = (error: unknown): boolean =>
   error instanceof CryptoError && error.code !== 'broken' && error.code !== 'locked';
 

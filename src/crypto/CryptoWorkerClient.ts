@@ -1,6 +1,6 @@
 /**
- * The page's only access to the crypto worker. Each method sends one request and has a timeout. All keys stay in the
- * worker; the results are plain values.
+ * The page's only access to the crypto worker. Each method sends one request. Keys leave the worker only when the account is exported or
+ * moved.
  */
 import { isNativeShell } from '../device/nativeBridge';
 import { randomHex } from '../foundation/bytes';
@@ -216,7 +216,7 @@ export class CryptoWorkerClient {
   }
 
   /**
-   * Gets the key bundle to publish. The worker may answer with the bundle alone, or with an object that contains it.
+   * Gets the key bundle to publish. Also accepts an answer of the worker that is only the bundle, without an object around it.
    */
   publicBundle = async (): Promise<Result<'PUBLIC_BUNDLE'>> => {
     const answer: PrekeyBundle | Result<'PUBLIC_BUNDLE'> = await this.call('PUBLIC_BUNDLE');
@@ -244,7 +244,7 @@ export class CryptoWorkerClient {
   /**
    * Decrypts a message. The worker keeps the text until `confirmSaved` names the envelope. Until then it returns the
    * same text for a duplicate; after that a duplicate is an error. Messages with a lower `rank` are decrypted first.
-   * The worker may answer with the text alone, or with an object that contains it.
+   * An answer of the worker that is only the text, without an object around it, is accepted as well.
    */
   decrypt = async (envelope: CipherEnvelope, rank = 0): Promise<DecryptResult> => {
     const answer: DecryptResult | string = await this.call('DECRYPT', { envelope, rank });

@@ -59,8 +59,8 @@ export type Actions = {
   PREFETCH_BUNDLES: [{ dids: Did[] }, { fetched: number }];
   SET_PEER_BUNDLE: [{ peerDid: Did; bundle: PrekeyBundle }, true];
   /**
-   * `id` is given when the new envelope replaces an earlier one, which had that id. `looksOnce`: if there is no session with the person,
-   * look up their keys only once, because the page tries again later.
+   * `id` is given when the new envelope replaces an earlier one, which had that id. `looksOnce`: if the gateway has no keys of the
+   * person, do not look them up again, because the page tries again later.
    */
   ENCRYPT: [
     { peerDid: Did; plaintext: string; peerBundle?: PrekeyBundle; id?: string; looksOnce?: boolean },

@@ -16,7 +16,7 @@ export type AccountEndMessage = { type: 'account_end'; did: string | null; fromT
 /** The lock that a tab holds while it wipes the device, so that no other tab starts with the data that is left. */
 const ACCOUNT_WIPE_LOCK = 'halvex-account-end-v1';
 /** Browsers without the Web Locks API cannot tell when the wipe has ended, so they wait for this long. */
-const ASSUMED_ACCOUNT_WIPE_DURATION_MS = 5_000;
+const ASSUMED_ACCOUNT_WIPE_DURATION_WITHOUT_WEB_LOCKS_MS = 5_000;
 
 /** Runs `work`. Until it has finished, no other tab can wipe the device, sign out or sign in. */
 export const withAccountLock = async <T>(work: () => Promise<T>): Promise<T> =>
@@ -40,4 +40,4 @@ export const endAccountElsewhere = <T>(work: () => Promise<T>): Promise<T> =>
 export const accountEnded = (): Promise<void> =>
   navigator.locks
     ? navigator.locks.request(ACCOUNT_WIPE_LOCK, { mode: 'shared' }, () => {})
-    : new Promise((resolve) => setTimeout(resolve, ASSUMED_ACCOUNT_WIPE_DURATION_MS));
+    : new Promise((resolve) => setTimeout(resolve, ASSUMED_ACCOUNT_WIPE_DURATION_WITHOUT_WEB_LOCKS_MS));

@@ -6,14 +6,14 @@ import type { Clock } from './clock';
 import { type AccountEndMessage, CRYPTO_WORKER_TAB_CHANNEL } from './endAccountElsewhere';
 import { LeadershipLost } from './stateStore';
 
-const LEADING_TAB_ANSWER_TIMEOUT_MS = 10_000;
+const REPLACE_LEADING_TAB_IF_SILENT_FOR_MS = 10_000;
 /**
  * While the leading tab works on a request, it says a few times that it is busy. Otherwise the tab that waits for the
  * answer would take the lead only because the gateway is slow.
  */
 const LEADING_TAB_BUSY_NOTICE_INTERVAL_MS = 5_000;
-const MAX_BUSY_NOTICES_PER_REQUEST = 3;
-const MAX_REMEMBERED_REQUEST_IDS = 1_000;
+const MAX_LEADING_TAB_BUSY_NOTICES_PER_REQUEST = 3;
+const MAX_REQUEST_IDS_REMEMBERED_BY_LEADING_TAB = 1_000;
 
 export type Channel = Pick<BroadcastChannel, 'postMessage' | 'close' | 'onmessage'>;
 
@@ -56,7 +56,7 @@ export function createLeaderChannel(deps: Deps) {
     const forward = forwards.get(reqId);
     if (!forward) return;
     forward.stopTimer();
-    forward.stopTimer = clock.after(LEADING_TAB_ANSWER_TIMEOUT_MS, () =>
+    forward.stopTimer = clock.after(REPLACE_LEADING_TAB_IF_SILENT_FOR_MS, () =>
       settle(reqId)?.reject(new Error(deps.timeoutText())),
     );
   }
@@ -66,7 +66,7 @@ export function createLeaderChannel(deps: Deps) {
     // run only once.
     if (served.has(reqId)) return;
     served.add(reqId);
-    if (served.size > MAX_REMEMBERED_REQUEST_IDS) served.delete(served.values().next().value!);
+    if (served.size > MAX_REQUEST_IDS_REMEMBERED_BY_LEADING_TAB) served.delete(served.values().next().value!);
 
     let stopTimer = () => {};
     const sayBusy = (times: number) => {
@@ -76,7 +76,7 @@ export function createLeaderChannel(deps: Deps) {
         sayBusy(times - 1);
       });
     };
-    sayBusy(MAX_BUSY_NOTICES_PER_REQUEST);
+    sayBusy(MAX_LEADING_TAB_BUSY_NOTICES_PER_REQUEST);
     try {
       if (!LEADER_SERVED_ACTIONS.has(action)) throw new Error(`RPC_ACTION_FORBIDDEN:${action}`);
       const result = await deps.serve(action as ActionName, payload);

@@ -19,17 +19,17 @@ import { unsavedMessageName } from './unsavedMessageName';
 const MAX_PUBLIC_KEY_LOOKUP_ATTEMPTS = 5;
 const PUBLIC_KEY_LOOKUP_RETRY_DELAY_MS = 700;
 /**
- * After a lookup found no keys of a person, the next lookup for them has to wait this long. The pause doubles each
- * time, up to the maximum.
+ * After a lookup found no keys of a person, the next lookup for them has to wait: first twice `LOOKUP_BACKOFF_BASE_MS`,
+ * and then twice as long each time, up to the maximum.
  */
-const [FIRST_LOOKUP_BACKOFF_MS, MAX_LOOKUP_BACKOFF_MS] = [1_000, 600_000];
+const [LOOKUP_BACKOFF_BASE_MS, MAX_LOOKUP_BACKOFF_MS] = [1_000, 600_000];
 /**
  * The last retry of a key lookup begins at most this long after the first attempt, because the page waits only 30 s and
  * one attempt can take 16 s.
  */
-const PUBLIC_KEY_LOOKUP_RETRY_TIMEOUT_MS = 12_000;
+const STOP_PUBLIC_KEY_LOOKUP_RETRIES_AFTER_MS = 12_000;
 /** With fewer one-time prekeys than this, the page publishes a new key bundle. */
-const MIN_PUBLISHED_ONE_TIME_PREKEYS = 20;
+const PUBLISH_KEY_BUNDLE_IF_FEWER_ONE_TIME_PREKEYS_THAN = 20;
 
 type Deps = {
   scheduler: SerialScheduler;
@@ -55,7 +55,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     let failure: unknown;
     for (
       let tries = known ? 1 : MAX_PUBLIC_KEY_LOOKUP_ATTEMPTS;
-      tries && clock.now() - began <= PUBLIC_KEY_LOOKUP_RETRY_TIMEOUT_MS;
+      tries && clock.now() - began <= STOP_PUBLIC_KEY_LOOKUP_RETRIES_AFTER_MS;
       tries--
     ) {
       try {
@@ -76,7 +76,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     if (hasNoKeys(failure))
       keyless.set(did, {
         at: clock.now(),
-        pauseMs: Math.min(2 * (known?.pauseMs ?? FIRST_LOOKUP_BACKOFF_MS), MAX_LOOKUP_BACKOFF_MS),
+        pauseMs: Math.min(2 * (known?.pauseMs ?? LOOKUP_BACKOFF_BASE_MS), MAX_LOOKUP_BACKOFF_MS),
       });
     throw failure;
   }
@@ -206,7 +206,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
         const startedAt = clock.now();
         const text = engine.decrypt(JSON.stringify(envelope));
         const tookMs = clock.now() - startedAt;
-        const isFew = engine.opk_count() < MIN_PUBLISHED_ONE_TIME_PREKEYS;
+        const isFew = engine.opk_count() < PUBLISH_KEY_BUNDLE_IF_FEWER_ONE_TIME_PREKEYS_THAN;
         engine.ensure_prekeys();
         const msgType = asText(envelope.type) || 'MESSAGE';
         const isSessionReset = msgType === 'SESSION_RESET';

@@ -1,8 +1,8 @@
 /**
- * Fetches the key bundles of other people from the gateway. Each request also names three invented people, so that the
- * real one is not obvious to a person who reads the gateway's log. The gateway itself still knows whose bundle it
- * found. Simultaneous lookups share a request, for example when the user creates a group. If the gateway cannot answer
- * that request, each person is looked up alone.
+ * Fetches the key bundles of other people from the gateway. A lookup also names three invented people, so that the real
+ * one is not obvious to a person who reads the gateway's log. The gateway itself still knows whose bundle it found.
+ * Simultaneous lookups share a request, for example when the user creates a group. If the gateway cannot answer that
+ * request, each person is looked up alone. `fetchPeerBundle` names only the one person.
  */
 import { randomBytes, randomIntBelow, toHex } from '../foundation/bytes';
 import { bundleMatchesDid, normalizeDid, QUOR_DID_PREFIX } from '../foundation/did';
@@ -17,7 +17,7 @@ import type { PrefetchedBundleCache } from './PrefetchedBundleCache';
 const PUBLIC_KEY_LOOKUP_TIMEOUT_MS = 8_000;
 const PUBLIC_KEY_LOOKUP_BATCH_DELAY_MS = 5;
 /** The gateway accepts 16 DIDs per request. Three of them are invented, to hide whose keys the app looks up. */
-const MAX_REAL_DIDS_PER_LOOKUP = 13;
+const MAX_REAL_DIDS_BESIDE_DECOYS_PER_KEY_LOOKUP = 13;
 
 type LookupResult = { did: unknown; found: unknown; bundle: PrekeyBundle };
 type Deps = { httpBase(): string; fetch: typeof fetchWithTimeout; cache: PrefetchedBundleCache; clock: Clock };
@@ -76,7 +76,7 @@ export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
 
   /** Adds the person to the next request, which looks up several people together. */
   function addToNextLookup(did: Did): ReturnType<typeof lookupWithDecoys> {
-    if (!next || next.dids.length === MAX_REAL_DIDS_PER_LOOKUP) {
+    if (!next || next.dids.length === MAX_REAL_DIDS_BESIDE_DECOYS_PER_KEY_LOOKUP) {
       const dids: Did[] = [];
       const results = wait(clock, PUBLIC_KEY_LOOKUP_BATCH_DELAY_MS).then(() => {
         if (next?.dids === dids) next = undefined;

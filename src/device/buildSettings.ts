@@ -4,7 +4,7 @@ const env: Partial<Record<string, string>> = import.meta.env ?? {};
 export const buildSettings = {
   /**
    * The address of the gateway that the phone app uses, without a path. If this is empty, the app uses the address from which its page was
-   * loaded. If an attachment cannot be loaded from the user's own gateway, the app also tries this one.
+   * loaded. If an attachment cannot be loaded, the app also tries this gateway, unless the user has chosen one of their own.
    */
   prodGatewayOrigin: (env.VITE_PROD_GATEWAY_ORIGIN ?? '').replace(/\/+$/, ''),
   /** Whether the Android app receives push notifications through Google's push service. */
@@ -16,10 +16,4 @@ export const buildSettings = {
   deepseekModel: env.VITE_DEEPSEEK_MODEL || 'deepseek-flash',
   geminiOrigin: env.VITE_GEMINI_ORIGIN || 'https://generativelanguage.googleapis.com',
   geminiModel: env.VITE_GEMINI_MODEL || 'gemini-flash-latest',
-  /**
-   * API keys of the assistant that were revoked: one complete key in base64, and the first characters of others. If the user has stored
-   * such a key, the app deletes it.
-   */
-  retiredAssistantKey: env.VITE_RETIRED_ASSISTANT_KEY ?? '',
-  retiredAssistantKeyPrefix: env.VITE_RETIRED_ASSISTANT_KEY_PREFIX ?? '',
 } as const;

@@ -20,19 +20,19 @@ const DELAY_BEFORE_CACHING_APP_FILES_MS = 2_000;
  */
 const CACHING_APP_FILES_PROGRESS_TIMEOUT_MS = 20_000;
 /** How long to wait until a new service worker is active. After that, it is told to store the app's files even if it is not active yet. */
-const SERVICE_WORKER_ACTIVATION_TIMEOUT_MS = 3_000;
+const MAX_WAIT_FOR_SERVICE_WORKER_ACTIVATION_MS = 3_000;
 /** How long the app tries to find and store a new build after the gateway has announced that there is one. */
 const FIND_APP_UPDATE_TIMEOUT_MS = 30_000;
 /**
  * How long the first attempt to reload the page with a new build may take. Each further attempt may take twice as long as the one before.
  */
-const FIRST_RELOAD_ATTEMPT_TIMEOUT_MS = 5_000;
+const FIRST_ATTEMPT_TO_RELOAD_UPDATED_APP_TIMEOUT_MS = 5_000;
 /**
  * If the new build was not found, the app looks for it again after this pause. The pause doubles each time, because many people may be
  * updating from the same gateway at the same time.
  */
-const FIRST_UPDATE_SEARCH_RETRY_DELAY_MS = 500;
-const ACTIVATION_REQUEST_INTERVAL_MS = 200;
+const FIRST_RETRY_DELAY_FOR_FINDING_APP_UPDATE_MS = 500;
+const ASK_SERVICE_WORKER_TO_ACTIVATE_EVERY_MS = 200;
 
 const workers = (): ServiceWorkerContainer | undefined => globalThis.navigator?.serviceWorker;
 
@@ -114,7 +114,7 @@ export async function workerSettled(worker: ServiceWorker, limitMs: number): Pro
   const until = performance.now() + limitMs;
   while (worker.state !== 'activated' && worker.state !== 'redundant' && performance.now() < until) {
     if (worker.state === 'installed') worker.postMessage({ type: 'SKIP_WAITING' } satisfies ToWorker);
-    await pause(ACTIVATION_REQUEST_INTERVAL_MS);
+    await pause(ASK_SERVICE_WORKER_TO_ACTIVATE_EVERY_MS);
   }
 }
 
@@ -150,12 +150,12 @@ export async function fetchNewBuild(build: string, onShare: (share: number) => v
   try {
     const registration = await workers()?.getRegistration();
     if (!registration) return (await fetch('/', { cache: 'no-store' })).ok;
-    for (let pauseMs = FIRST_UPDATE_SEARCH_RETRY_DELAY_MS; performance.now() < until; pauseMs *= 2) {
+    for (let pauseMs = FIRST_RETRY_DELAY_FOR_FINDING_APP_UPDATE_MS; performance.now() < until; pauseMs *= 2) {
       await Promise.race([registration.update(), tooLate]);
       const { installing, waiting, active } = registration;
       const newest = installing ?? waiting ?? active;
       if (!newest) return false;
-      await workerSettled(newest, SERVICE_WORKER_ACTIVATION_TIMEOUT_MS);
+      await workerSettled(newest, MAX_WAIT_FOR_SERVICE_WORKER_ACTIVATION_MS);
       // The browser has found an even newer service worker in the meantime, which replaces this one. So start again with the newest.
       if (newest.state === 'redundant') continue;
       const stored = await storeBuild(newest, onShare);
@@ -173,7 +173,7 @@ export async function fetchNewBuild(build: string, onShare: (share: number) => v
  */
 export async function reloadWithNewBuild(): Promise<void> {
   // Wait longer after each attempt to reload the page, because it may just be loading slowly.
-  for (let timeoutMs = FIRST_RELOAD_ATTEMPT_TIMEOUT_MS; ; timeoutMs *= 2) {
+  for (let timeoutMs = FIRST_ATTEMPT_TO_RELOAD_UPDATED_APP_TIMEOUT_MS; ; timeoutMs *= 2) {
     const url = new URL(location.href);
     url.searchParams.set('_hv_upd', String(Date.now()));
     location.replace(url);

@@ -4,7 +4,10 @@
  */
 type Name = `halvex-${string}-v${number}`;
 
-/** A channel for messages between the tabs of this browser and their workers. A tab does not receive its own messages. */
+/**
+ * A channel for messages between the tabs of this browser and their workers. A `TabChannel` does not receive its own messages, but another
+ * one with the same name in the same tab does.
+ */
 export type TabChannel<T> = {
   /** Sends a message to the other tabs. Does nothing before this tab has joined the channel, or after it has left. */
   post(message: T): void;
@@ -32,7 +35,7 @@ export function createTabChannel<T>(name: Name | (() => `${Name}:${string}`)): T
   };
 }
 
-/** Sends a single message to the other tabs without keeping the channel open. */
+/** Sends a single message without keeping the channel open. All tabs that have joined the channel receive it, also this one. */
 export function tellTabs(name: Name, message: unknown): void {
   const channel = new BroadcastChannel(name);
   channel.postMessage(message);

@@ -4,7 +4,7 @@
 export type PushPayload = {
   /** The id of the push. With this id, the service worker asks the gateway what the push is about. */
   w?: unknown;
-  /** How many push notifications about the same event the gateway has sent before this one. */
+  /** How many push notifications about the same call the gateway has sent before this one. */
   p?: unknown;
   c?: unknown;
   call?: unknown;
@@ -31,7 +31,10 @@ export type ToWorker =
 
 export type FromWorker =
   | { type: 'INBOX_DRAINED'; items: PushPayload[] }
-  /** Tells an open page that a push notification has arrived. The page confirms this on the message port that comes with the message. */
+  /**
+   * If the user is looking at one of the open pages, tells all of them that a push notification has arrived. Each page confirms this on the
+   * message port that comes with the message.
+   */
   | { type: 'PUSH_WAKE_SYNC'; wakeId: string | null }
   /**
    * Sent to all open pages when the user has tapped the notification of a call, to find the page that handles the call with this person.

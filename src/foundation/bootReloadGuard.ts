@@ -15,13 +15,13 @@ const SCRIPT_LOADING_ERROR_MESSAGE_PATTERN =
  * When the user leaves or reloads the page, scripts that are still loading fail. For this long, such a failure does not reload the page,
  * because a reload would cancel what the user has started.
  */
-const NO_RELOAD_AFTER_LEAVING_MS = 5_000;
+const NO_AUTOMATIC_RELOAD_AFTER_LEAVING_PAGE_MS = 5_000;
 
 /**
  * When a script fails to load, other scripts that were requested with it may fail up to this much later. Until then, such failures do not
  * reload the page.
  */
-const RELATED_SCRIPT_ERRORS_PERIOD_MS = 3_000;
+const IGNORE_SCRIPT_LOADING_ERRORS_AFTER_FAILED_PRELOAD_MS = 3_000;
 
 let runningGuardedActions = 0;
 let isCheckingServer = false;
@@ -43,7 +43,7 @@ export async function withoutReloadOnError<T>(act: () => Promise<T>): Promise<T>
 /** Loads scripts ahead of time. If that fails, the page is not reloaded, and they are loaded when they are needed. */
 export const loadInBackground = (load: () => Promise<unknown>): Promise<unknown> =>
   withoutReloadOnError(() =>
-    load().catch(() => new Promise((done) => setTimeout(done, RELATED_SCRIPT_ERRORS_PERIOD_MS))),
+    load().catch(() => new Promise((done) => setTimeout(done, IGNORE_SCRIPT_LOADING_ERRORS_AFTER_FAILED_PRELOAD_MS))),
   );
 
 /** Whether the page's own server can be reached. `navigator.onLine` may be true although the connection does not work. */
@@ -55,7 +55,7 @@ export const isServerReachable = async (): Promise<boolean> =>
   );
 
 export async function reloadOnce(reason: string): Promise<void> {
-  if (isCheckingServer || performance.now() - unloadStartedAt < NO_RELOAD_AFTER_LEAVING_MS) return;
+  if (isCheckingServer || performance.now() - unloadStartedAt < NO_AUTOMATIC_RELOAD_AFTER_LEAVING_PAGE_MS) return;
   isCheckingServer = true;
   const isThere = await isServerReachable();
   isCheckingServer = false;

@@ -129,7 +129,7 @@ export const sha256Hex = (data: string | Uint8Array): string => toHex(sha256(byt
 export const sha256HexAsync = async (data: string | Bytes): Promise<string> =>
   toHex(new Uint8Array(await crypto.subtle.digest('SHA-256', typeof data === 'string' ? utf8(data) : data)));
 
-/** The checksum of a chunk of a file that one device sends directly to another. It is sent as "crc32", but is not a real CRC-32. */
+/** The checksum of a chunk of a file or account that one device sends directly to another. It is sent as a CRC, but is no real one. */
 export function checksum32(text: string): number {
   let sum = 0xffff_ffff;
   for (let i = 0; i < text.length; i++) sum = (sum >>> 8) ^ ((sum ^ text.charCodeAt(i)) & 0xff);

@@ -14,11 +14,11 @@ import { readWhole } from './readers';
 import type { Time } from './records';
 
 /** Jumps of the device's clock that are smaller than this are ignored, because they may be corrections by the system. */
-const MIN_DEVICE_CLOCK_JUMP_MS = 1_000;
-const GATEWAY_TIME_TIMEOUT_MS = 3_000;
+const IGNORE_DEVICE_CLOCK_JUMPS_BELOW_MS = 1_000;
+const MAX_WAIT_FOR_TIME_FROM_GATEWAY_MS = 3_000;
 const MAX_DIFFERENCE_BETWEEN_AGREEING_CLOCKS_MS = 15 * 60_000;
 /** The stored correction of the device's clock is only written again if it has changed by at least this much. */
-const MIN_STORED_CORRECTION_CHANGE_MS = 200;
+const MIN_CLOCK_CORRECTION_CHANGE_TO_STORE_MS = 200;
 
 /**
  * A time that the gateway has sent. `isDoubted` says that `ts` may be wrong. The real time is certainly not before `earliest`, so things
@@ -49,7 +49,7 @@ export function createSharedClock() {
    */
   function jumpMs(): number {
     const ms = lastAnswer ? ahead() - lastAnswer.ahead : 0;
-    return ms > MIN_DEVICE_CLOCK_JUMP_MS ? ms : 0;
+    return ms > IGNORE_DEVICE_CLOCK_JUMPS_BELOW_MS ? ms : 0;
   }
 
   const exactNow = () =>
@@ -88,7 +88,7 @@ export function createSharedClock() {
     whenKnown(): Promise<void> {
       if (isKnown()) return Promise.resolve();
       whenAnswered ??= new Promise((resolve) => {
-        const timer = setTimeout(resolve, GATEWAY_TIME_TIMEOUT_MS);
+        const timer = setTimeout(resolve, MAX_WAIT_FOR_TIME_FROM_GATEWAY_MS);
         const stop = onKnown(() => {
           clearTimeout(timer);
           stop();
@@ -106,15 +106,15 @@ export function createSharedClock() {
       const [askedAt, aheadThen] = [performance.now(), ahead()];
       return ({ ts, isDoubted, earliest = Number.NEGATIVE_INFINITY }) => {
         // If the device may have slept since the request, ignore the gateway's answer, because the time in it may be old.
-        if (ahead() - aheadThen > MIN_DEVICE_CLOCK_JUMP_MS) return;
+        if (ahead() - aheadThen > IGNORE_DEVICE_CLOCK_JUMPS_BELOW_MS) return;
         const at = performance.now();
         const latest = ts + at - askedAt;
         const guess = exactNow();
         const agrees = (time: number) =>
           time > ts - MAX_DIFFERENCE_BETWEEN_AGREEING_CLOCKS_MS &&
           time < latest + MAX_DIFFERENCE_BETWEEN_AGREEING_CLOCKS_MS;
-        // A time that the gateway doubts is confirmed if it agrees with one of these: the time that this device has used so far, that time
-        // without the jump of the device's clock, or the device's clock.
+        // If the gateway says that its own clock may be wrong, the time that it sent is only confirmed if it agrees with one of these: the
+        // time that this device has used so far, that time without the jump of the device's clock, or the device's clock.
         const isConfirmed = !isDoubted || [guess, guess - jumpMs(), Date.now()].some(agrees);
         const hasHeardSure = isSure() || readCorrection() !== undefined;
         const isIgnored = !isConfirmed && hasHeardSure;
@@ -126,7 +126,8 @@ export function createSharedClock() {
         lastAnswer = { time, at, ahead: ahead(), doubtMs: isDoubted && !staysSure ? Math.max(0, time - earliest) : 0 };
         const correction = Math.round(time - Date.now());
         const isNews =
-          Math.abs(correction - (readCorrection() ?? Number.POSITIVE_INFINITY)) > MIN_STORED_CORRECTION_CHANGE_MS;
+          Math.abs(correction - (readCorrection() ?? Number.POSITIVE_INFINITY)) >
+          MIN_CLOCK_CORRECTION_CHANGE_TO_STORE_MS;
         if (isNews && (isConfirmed || hasHeardSure)) writeLocalJson('halvex_clock_correction_v1', correction);
         if (wasKnown && Math.abs(time - guess) < MAX_DIFFERENCE_BETWEEN_AGREEING_CLOCKS_MS) return;
         whenAnswered = null;

@@ -51,7 +51,7 @@ export type GroupInvitation = {
  * Besides the owner, an invite link names at most this many members who can let people in. More would not fit into a QR code that a camera
  * can read.
  */
-export const MAX_MEMBERS_IN_INVITE_LINK = 4;
+export const MAX_MEMBERS_BESIDES_OWNER_IN_INVITE_LINK = 4;
 
 /**
  * Builds an invite link to a group. The token and the members besides the owner are in the fragment of the URL, which browsers do not send
@@ -65,7 +65,7 @@ export function buildGroupInviteUrl(base: string, invitation: GroupInvitation): 
   url.searchParams.set('type', 'group');
   if (owner) url.searchParams.set('owner', owner);
   const asked = toBase64Url(
-    fromHex(others.slice(0, MAX_MEMBERS_IN_INVITE_LINK).map(didShortCode).join('')) ?? new Uint8Array(),
+    fromHex(others.slice(0, MAX_MEMBERS_BESIDES_OWNER_IN_INVITE_LINK).map(didShortCode).join('')) ?? new Uint8Array(),
   );
   const until = expiresAt ? String(Math.ceil(expiresAt / 1_000)) : '';
   url.hash = new URLSearchParams({ token, ...(asked && { ask: asked }), ...(until && { until }) }).toString();
@@ -80,7 +80,7 @@ export const readLinkToken = (hash: string): string | undefined => inFragment(ha
 function readOthers(hash: string): Did[] | undefined {
   const bytes = fromBase64Url(inFragment(hash, 'ask') ?? '');
   const codes = bytes && toHex(bytes).match(/.{32}/g);
-  return codes?.slice(0, MAX_MEMBERS_IN_INVITE_LINK).map(handleToDid);
+  return codes?.slice(0, MAX_MEMBERS_BESIDES_OWNER_IN_INVITE_LINK).map(handleToDid);
 }
 
 function parseInviteLink(text: string): ContactTarget | null {

@@ -10,13 +10,16 @@ import type { TextKey } from './texts/catalogs';
  * The stages of moving the account to another device. "left" means that the other device may have the whole account. Only the user can say
  * whether it does.
  */
-const ACCOUNT_MOVE_STAGES = ['here', 'leaving', 'left'] as const;
+const STAGES_OF_MOVING_ACCOUNT_TO_OTHER_DEVICE = ['here', 'leaving', 'left'] as const;
 
-export const departure = createDeviceSetting<(typeof ACCOUNT_MOVE_STAGES)[number]>('halvex_departure_v1', {
-  read: (text) => ACCOUNT_MOVE_STAGES.find((stage) => stage === text),
-  write: (stage) => stage,
-  initial: () => 'here',
-});
+export const departure = createDeviceSetting<(typeof STAGES_OF_MOVING_ACCOUNT_TO_OTHER_DEVICE)[number]>(
+  'halvex_departure_v1',
+  {
+    read: (text) => STAGES_OF_MOVING_ACCOUNT_TO_OTHER_DEVICE.find((stage) => stage === text),
+    write: (stage) => stage,
+    initial: () => 'here',
+  },
+);
 
 /**
  * The reason to show when an action of the user is refused because the account is moving to another device. The action would reach nobody,
@@ -28,7 +31,7 @@ export function whyActionsAreRefused(): TextKey | null {
   return stage === 'left' ? 'sendErr.accountLeft' : 'sendErr.accountLeaving';
 }
 
-/** Throws an error for the user while the account is moving to another device. */
+/** Throws an error for the user if the account is moving to another device, or has moved there. */
 export function throwWhileMoving(): void {
   const why = whyActionsAreRefused();
   if (why) throw new ErrorForUser(why);

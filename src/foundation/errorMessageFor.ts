@@ -90,7 +90,7 @@ export function errorMessageFor(error: unknown, fallbackKey: TextKey): string {
   const lower = message.toLowerCase();
   const needle = ERROR_PART_TEXT_KEYS.find(([part]) => lower.includes(part));
   const key = error instanceof SyntaxError ? 'cryptoErr.badJson' : needle?.[1];
-  // Only the account transfer reads JSON files that the user has chosen, so only there does a JSON error concern the user.
+  // A JSON error only concerns the user in the account transfer, where it is about the file that they have chosen.
   if (key && (key !== 'cryptoErr.badJson' || fallbackKey.startsWith('account.'))) return translate(key);
   if (key || !message || PATTERNS_OF_ERRORS_HIDDEN_FROM_USERS.some((pattern) => pattern.test(message)))
     return translate(fallbackKey);

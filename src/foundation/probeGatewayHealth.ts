@@ -15,7 +15,7 @@ export type GatewayHealth = {
   federationPeers: number;
   iceConfigured: boolean;
   latencyMs: number;
-  /** A server answers at this address, but not as a working gateway does. */
+  /** A server answers at this address with HTTP status 200, but not as a working gateway does. */
   isUnhealthy?: true;
   /** What is wrong with the gateway, as a sentence for the user. Only if `ok` is false. */
   error?: string;

@@ -17,7 +17,7 @@ export type FileId = Marked<string, 'file id'>;
 export type ChainId = Marked<string, 'chain id'>;
 /** A time in milliseconds since 1970. */
 export type Time = Marked<number, 'time'>;
-/** The id of a message, which is the time when it was written. It is unique within a conversation, and orders its messages. */
+/** The id of a message, unique within a conversation: the time when it was written. `messageOrder` says how messages are sorted. */
 export type MessageId = Time;
 
 export type Identity = { did: Did; nickname: string; createdAt: Time };
@@ -182,9 +182,9 @@ export type GroupNotice = { text: string; updatedAt: Time; updatedBy: Did; updat
 export type InviteLink = { token: string; createdAt: Time; expiresAt: Time; createdBy: Did; revoked?: boolean };
 
 /**
- * The gateway's log of a group differs from the one that this device has read: only the changes up to number `seq` are the same in both.
- * The other fields count changes. `missing`: those that are only in this device's log. `strange`: those that are only in the gateway's log.
- * Of the missing ones, `held` are still valid on this device, and `lost` could not be restored.
+ * The gateway's log of a group differs from the one that this device has read. `seq`: the number of the last change that this device had
+ * read. The other fields count changes. `missing`: those that are only in this device's log. `strange`: those that are only in the
+ * gateway's log. Of the missing ones, `held` are still valid on this device, and `lost` could not be restored.
  */
 export type GroupSplit = { at: Time; seq: number; missing: number; strange: number; lost: number; held?: number };
 export type GroupTimer = { seconds: number; setAt: Time };

@@ -4,12 +4,11 @@ import { isNativeShell } from '../device/nativeBridge';
 import { type Bytes, toBase64 } from './bytes';
 import { ErrorForUser } from './ErrorForUser';
 
-const MAX_FILE_NAME_LENGTH = 128;
+const MAX_NAME_LENGTH_OF_SAVED_FILE = 128;
 /**
- * The largest file that can be saved on a phone. The phone's app shell accepts a file only as one string, and browsers limit the length of
- * strings.
+ * The largest file that the phone's app shell can save. It accepts a file only as one string, and browsers limit the length of strings.
  */
-const MAX_SAVED_FILE_BYTES_ON_PHONE = 400_000_000;
+const MAX_BYTES_OF_FILE_SAVED_ON_PHONE = 400_000_000;
 /** The URL of a download has to stay valid for a while, because some browsers read the file only after the user has chosen a folder. */
 const DOWNLOAD_URL_LIFETIME_MS = 45_000;
 
@@ -23,7 +22,7 @@ export function safeFileName(name: string): string {
     .replace(/^\.+/, '')
     .replace(/[\r\n<>:"|?*]/g, '_')
     .trim();
-  return clean.slice(0, MAX_FILE_NAME_LENGTH) || 'attachment';
+  return clean.slice(0, MAX_NAME_LENGTH_OF_SAVED_FILE) || 'attachment';
 }
 
 function download(file: File): void {
@@ -51,7 +50,7 @@ export async function saveFile(name: string, type: string, content: Bytes | Blob
     }
   }
   if (isNativeShell()) {
-    if (file.size > MAX_SAVED_FILE_BYTES_ON_PHONE) throw new ErrorForUser('media.tooLargeToSave');
+    if (file.size > MAX_BYTES_OF_FILE_SAVED_ON_PHONE) throw new ErrorForUser('media.tooLargeToSave');
     const base64Data = toBase64(new Uint8Array(await file.arrayBuffer()));
     // Inside of the phone's app shell, the browser cannot download files. So if the shell cannot save the file, there is no other way.
     if (!(await KeepAliveBridge.saveAndShareFile({ fileName: file.name, mime: type, base64Data })))

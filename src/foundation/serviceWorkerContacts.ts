@@ -1,6 +1,6 @@
 /**
- * Stores what the service worker needs to know while no page is open: the language of notifications and how much they tell, the names of
- * people, who is muted, and which gateways there are. The worker reads this database for every push.
+ * Stores what the service worker needs to know while no page is open: the language of notifications and how much they tell, who is muted,
+ * and which gateways there are. The worker reads this database for every push. It does not read the names of people, which are also stored.
  */
 import { deviceSettings } from '../device/deviceSettings';
 import { openSwContactsDb } from '../device/idb';

@@ -11,7 +11,7 @@ test('only English and Chinese can be chosen as the language', () => {
 addTexts({ feature: { empty: ['', ''] } });
 
 test.each<[what: string, key: string, params: Record<string, string | number | null> | undefined, text: string]>([
-  ['a key in the other language', 'common.all', undefined, 'All'],
+  ['a known key', 'common.all', undefined, 'All'],
   ['a key without a namespace', 'shareScreen', undefined, 'Share Screen'],
   ['an unknown key', 'common.nothing', undefined, 'common.nothing'],
   ['a namespace', 'common', undefined, 'common'],

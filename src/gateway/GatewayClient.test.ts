@@ -93,7 +93,7 @@ describe('sending envelopes', () => {
 });
 
 describe('confirmations that the gateway has received an envelope', () => {
-  test('if the connection fails after half of 50 messages, each arrives once, and none counts as sent before the gateway has it', async () => {
+  test('if the connection fails after 20 of 50 messages, each arrives once, and none counts as sent before the gateway has it', async () => {
     const [alice, bob] = [createPerson(), createPerson()];
     const texts = reader(connected(tabs.open(bob, url)));
     const line = await createBreakableConnection(gateway.port);
@@ -278,7 +278,7 @@ describe('connecting and logging in', () => {
     await until(() => client.isReady(), 'the other gateway');
   });
 
-  test('the client switches to another gateway on the third attempt to reconnect, and stays there if that gateway works', async () => {
+  test('the client switches to another gateway on the third attempt to reconnect, and https requests go there, too', async () => {
     const other = await startGateway();
     const clock = createManualClock();
     const current: string[] = [];

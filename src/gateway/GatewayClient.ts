@@ -4,10 +4,11 @@
  *
  * Sending: `sendEnvelope` and `sendFanout` keep an envelope in memory until the gateway has it, also across reconnects. They return false
  * if the envelope waits for the next login. If an envelope must survive when the page closes, the caller stores it and uses
- * `sendEnvelopeAndWait` or `sendFanoutAndWait`. These wait for the gateway, if necessary until the client has reconnected. Then they
- * return the time at which the gateway accepted the envelope, or true if that time is unknown, and the caller can delete the stored copy.
- * If they return false, send the same envelope again later. This does no harm, because the gateway and the receivers drop duplicates.
- * Envelopes are sent in the order in which these functions are called, so there is no need to wait for one before sending the next.
+ * `sendEnvelopeAndWait` or `sendFanoutAndWait`. If the connection breaks before the gateway has the envelope, they wait until the client
+ * has reconnected. They return the time at which the gateway accepted the envelope, or true if that time is unknown, and the caller can
+ * delete the stored copy. If they return false, for example because the client is not logged in, send the same envelope again later. This
+ * does no harm, because the gateway and the receivers drop duplicates. Envelopes are sent in the order in which these functions are called,
+ * so there is no need to wait for one before sending the next.
  *
  * Receiving: the gateway keeps each delivery until `confirmSaved` is called with its `delivery_id`, and sends all others again after the
  * next login. Confirm a delivery when it is stored, or when it is dropped for good, for example because it is a duplicate.
@@ -28,7 +29,7 @@ import {
   createGatewayProxyCoordinator,
   type GatewayAnswer,
   type GatewayRole,
-  NOT_LOGGED_IN_ERROR,
+  LEADING_TAB_NOT_LOGGED_IN_ERROR,
 } from './GatewayProxyCoordinator';
 import type { GatewayCallbacks } from './gatewayCallbacks';
 import { createGatewayConnection } from './gatewayConnection';
@@ -373,7 +374,7 @@ export class GatewayClient {
       case 'publish_bundle': {
         const accepted = await new Promise<Accepted>((onResult) => this.connection.sendOrQueue({ request, onResult }));
         if (accepted) return { ok: true, sent: true, takenAt: accepted === true ? undefined : accepted };
-        return { ok: false, error: this.connection.isReady() ? 'refused' : NOT_LOGGED_IN_ERROR };
+        return { ok: false, error: this.connection.isReady() ? 'refused' : LEADING_TAB_NOT_LOGGED_IN_ERROR };
       }
       case 'group_commit':
       case 'group_sync':
@@ -387,7 +388,7 @@ export class GatewayClient {
           // Return the reason to the tab that asked for the upload, so that it can tell a refused file from a lost
           // connection.
           if (this.connection.isReady()) throw error;
-          return { ok: false, error: NOT_LOGGED_IN_ERROR };
+          return { ok: false, error: LEADING_TAB_NOT_LOGGED_IN_ERROR };
         }
       case 'saved':
         this.connection.confirmSaved(request.deliveryIds);

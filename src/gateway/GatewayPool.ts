@@ -11,7 +11,7 @@ import type { GatewayPorts } from './gatewayPorts';
 export const GATEWAY_IS_DOWN_AFTER_FAILURES = 3;
 const SKIP_GATEWAY_AFTER_FAILURES = 2 * GATEWAY_IS_DOWN_AFTER_FAILURES;
 /** After this time, failed connections to a gateway no longer count, because the gateway may have been restarted since. */
-const GATEWAY_FAILURE_LIFETIME_MS = 10_000;
+const GATEWAY_FAILURES_EXPIRE_AFTER_MS = 10_000;
 const GATEWAY_LIST_REQUEST_TIMEOUT_MS = 4_000;
 const MAX_GATEWAYS_READ_FROM_GATEWAY_LIST = 100;
 
@@ -62,7 +62,10 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
   /** WebSocket addresses of the gateways that serve the same people as the one with which the client was created. */
   let siblings = new Set<string>();
 
-  /** Adds a gateway to the known ones. Returns false if it was already there. */
+  /**
+   * Adds a gateway to the known ones. Returns false if it was already there, or if its address is not acceptable
+   * (`normalizeGatewayOrigin`).
+   */
   function addCandidate(text: string): boolean {
     const url = normalizeGatewayOrigin(text);
     const wsUrl = url && toGatewayWsUrl(url);
@@ -72,7 +75,7 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
   }
 
   const failsOf = ({ consecutiveFails, lastCheckedAt }: GatewayNode) =>
-    Math.abs(ports.now() - lastCheckedAt) < GATEWAY_FAILURE_LIFETIME_MS ? consecutiveFails : 0;
+    Math.abs(ports.now() - lastCheckedAt) < GATEWAY_FAILURES_EXPIRE_AFTER_MS ? consecutiveFails : 0;
 
   function setSiblings(origins: readonly string[]) {
     origins.forEach(addCandidate);

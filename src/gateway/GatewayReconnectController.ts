@@ -7,14 +7,18 @@ import { type GatewayPorts, type Undo, WEBSOCKET_STATE_CONNECTING, WEBSOCKET_STA
 const HEARTBEAT_TO_GATEWAY_INTERVAL_MS = 5_000;
 /**
  * After how long a silence a connection counts as dead, if a heartbeat was not answered either. The limit depends on the occasion: a
- * regular heartbeat, a check, or the app waking up.
+ * regular heartbeat, a check, or the app waking up. But when the app wakes up, the limit of a check applies at first, unless `resume` is
+ * called with `hard`.
  */
-const MAX_CONNECTION_SILENCE_AT_HEARTBEAT_MS = 12_000;
-const MAX_CONNECTION_SILENCE_AT_CHECK_MS = 15_000;
-const MAX_CONNECTION_SILENCE_AT_WAKEUP_MS = 8_000;
-const WAKE_UP_ANSWER_TIMEOUT_MS = 1_500;
-/** If the last heartbeat was sent more recently than this, its answer may still arrive, so the connection does not count as dead. */
-const HEARTBEAT_ANSWER_TIMEOUT_MS = 1_000;
+const RECONNECT_IF_GATEWAY_SILENT_FOR_MS = 12_000;
+const RECONNECT_ON_EXTRA_CHECK_IF_GATEWAY_SILENT_FOR_MS = 15_000;
+const REQUIRE_ANSWER_ON_WAKE_UP_AFTER_SILENCE_MS = 8_000;
+const GATEWAY_ANSWER_TIMEOUT_AFTER_WAKE_UP_MS = 1_500;
+/**
+ * If the first unanswered heartbeat was sent more recently than this, its answer may still arrive, so the connection does not count as
+ * dead.
+ */
+const HEARTBEAT_COUNTS_AS_UNANSWERED_AFTER_MS = 1_000;
 const SWITCH_GATEWAY_FROM_RECONNECT_ATTEMPT = 3;
 
 export type ReconnectHost = {
@@ -42,7 +46,7 @@ export type SignsOfLife = {
  * if a heartbeat was sent and had time to be answered.
  */
 const isSocketDead = ({ aliveAt, askedAt }: SignsOfLife, now: number, silenceLimitMs: number): boolean =>
-  now - aliveAt > silenceLimitMs && askedAt !== null && now - askedAt >= HEARTBEAT_ANSWER_TIMEOUT_MS;
+  now - aliveAt > silenceLimitMs && askedAt !== null && now - askedAt >= HEARTBEAT_COUNTS_AS_UNANSWERED_AFTER_MS;
 
 export type GatewayReconnectController = ReturnType<typeof createGatewayReconnectController>;
 
@@ -92,7 +96,7 @@ export function createGatewayReconnectController(
     start('heartbeat', HEARTBEAT_TO_GATEWAY_INTERVAL_MS, () => {
       scheduleHeartbeat();
       if (!host.isOpenAndAuthed()) return;
-      if (!isDead(MAX_CONNECTION_SILENCE_AT_HEARTBEAT_MS)) return host.sendHeartbeat();
+      if (!isDead(RECONNECT_IF_GATEWAY_SILENT_FOR_MS)) return host.sendHeartbeat();
       console.warn('[GatewayClient] Heartbeat PONG timeout (>12s), carrier NAT dropped connection. Reconnecting...');
       host.onReconnectRequired(true);
     });
@@ -103,12 +107,12 @@ export function createGatewayReconnectController(
    * gateway answers within 1.5 seconds.
    */
   function probe() {
-    const wasSilent = now() - signs.aliveAt > MAX_CONNECTION_SILENCE_AT_WAKEUP_MS;
+    const wasSilent = now() - signs.aliveAt > REQUIRE_ANSWER_ON_WAKE_UP_AFTER_SILENCE_MS;
     host.sendHeartbeat();
     host.requestOnlinePeers();
     if (!wasSilent) return;
-    start('probe', WAKE_UP_ANSWER_TIMEOUT_MS, () => {
-      if (!host.isOpenAndAuthed() || !isDead(MAX_CONNECTION_SILENCE_AT_WAKEUP_MS)) return;
+    start('probe', GATEWAY_ANSWER_TIMEOUT_AFTER_WAKE_UP_MS, () => {
+      if (!host.isOpenAndAuthed() || !isDead(REQUIRE_ANSWER_ON_WAKE_UP_AFTER_SILENCE_MS)) return;
       console.warn('[GatewayClient] resume: NAT silent freeze detected after 1500ms, forcing reconnect');
       host.onReconnectRequired();
     });
@@ -164,7 +168,7 @@ export function createGatewayReconnectController(
       if (state !== WEBSOCKET_STATE_OPEN) {
         shouldReconnect = true;
         host.onReconnectRequired();
-      } else if (isDead(MAX_CONNECTION_SILENCE_AT_CHECK_MS)) host.onReconnectRequired();
+      } else if (isDead(RECONNECT_ON_EXTRA_CHECK_IF_GATEWAY_SILENT_FOR_MS)) host.onReconnectRequired();
       else if (host.isOpenAndAuthed()) host.sendHeartbeat();
     },
 
@@ -174,7 +178,7 @@ export function createGatewayReconnectController(
       if (state === WEBSOCKET_STATE_CONNECTING) return;
       if (
         state !== WEBSOCKET_STATE_OPEN ||
-        isDead(hard ? MAX_CONNECTION_SILENCE_AT_WAKEUP_MS : MAX_CONNECTION_SILENCE_AT_CHECK_MS)
+        isDead(hard ? REQUIRE_ANSWER_ON_WAKE_UP_AFTER_SILENCE_MS : RECONNECT_ON_EXTRA_CHECK_IF_GATEWAY_SILENT_FOR_MS)
       )
         host.onReconnectRequired();
       else if (host.isOpenAndAuthed()) probe();

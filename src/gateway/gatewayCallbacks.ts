@@ -23,7 +23,8 @@ export type GatewayCallbacks = {
    */
   onAuthOk?(): void;
   /**
-   * Called when the connection to the gateway was lost, could not be opened, or was closed by `setPaused`. Not called after `disconnect`.
+   * Called when the connection to the gateway was lost, could not be opened, or was closed by `setPaused`. Not called after `disconnect`,
+   * or when the client itself replaces a dead connection.
    */
   onDisconnected?(): void;
   onGroupCommit?(commit: GroupCommit): void;
@@ -32,8 +33,8 @@ export type GatewayCallbacks = {
   onBundleStored?(did: Did): void;
   onBundleRejected?(reason: string): void;
   /**
-   * On how many devices the account is connected. Called when another device connects, and with 1 when this is the only one left.
-   * `silentMs`: how long ago the last other device was heard, if it disappeared without closing its connection.
+   * On how many devices the account is connected. Called when another device connects or disconnects. `silentMs`: how long ago the last
+   * other device was heard, if it disappeared without closing its connection.
    */
   onDevices?(count: number, silentMs?: number): void;
   onOfflineQueued?(notice: OfflineQueuedNotice): void;

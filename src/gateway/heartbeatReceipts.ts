@@ -8,9 +8,9 @@ import type { Pong } from './GatewayEventParser';
 import type { GatewayPorts } from './gatewayPorts';
 
 /** The shortest time between two heartbeats that ask for a confirmation, so that one heartbeat serves several envelopes. */
-const MIN_HEARTBEAT_INTERVAL_MS = 100;
+const MIN_INTERVAL_BETWEEN_HEARTBEATS_REQUESTING_CONFIRMATION_MS = 100;
 
-/** Whether the gateway's answers say when it accepted this request. They do so for messages only. */
+/** Whether the gateway's answers say when it accepted this request. They do so only for messages and for important signals (`service`). */
 const hasAcceptanceTime = (request: ReliableRequest) =>
   'envelope' in request && (request.envelope.notify !== false || request.envelope.service === true);
 
@@ -38,7 +38,10 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       asking = false;
       beat();
     };
-    const waitMs = Math.min(askedAt + MIN_HEARTBEAT_INTERVAL_MS - now(), MIN_HEARTBEAT_INTERVAL_MS);
+    const waitMs = Math.min(
+      askedAt + MIN_INTERVAL_BETWEEN_HEARTBEATS_REQUESTING_CONFIRMATION_MS - now(),
+      MIN_INTERVAL_BETWEEN_HEARTBEATS_REQUESTING_CONFIRMATION_MS,
+    );
     // If the heartbeat may be sent at once, do not use a timer, because in a hidden page even a short timer takes a
     // second.
     if (waitMs > 0) setTimer(run, waitMs);

@@ -7,7 +7,7 @@ import type { UncheckedAnswer } from '../foundation/gatewayRequests';
 import { resolveHttpBase } from '../foundation/origin';
 import { readFields, readList, readText, readWhole } from '../foundation/readers';
 
-const CACHED_ICE_SERVERS_LIFETIME_MS = 300_000;
+const ICE_SERVERS_CACHED_FOR_MS = 300_000;
 /**
  * How long to wait for the list of STUN and TURN servers. The limit is short, because a call cannot begin before this request has ended.
  * Without these servers, two devices in the same network can still connect.
@@ -44,7 +44,7 @@ function readServers(answer: UncheckedAnswer<'GET /ice'>, base: string): RTCIceS
 export async function getIceServers(base = resolveHttpBase()): Promise<readonly RTCIceServer[]> {
   const origin = base.replace(/\/$/, '');
   const cached = iceServersCache;
-  if (cached?.base === origin && performance.now() - cached.at < CACHED_ICE_SERVERS_LIFETIME_MS) return cached.servers;
+  if (cached?.base === origin && performance.now() - cached.at < ICE_SERVERS_CACHED_FOR_MS) return cached.servers;
   try {
     const response = await fetchWithTimeout(
       `${origin}/ice`,

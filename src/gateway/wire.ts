@@ -33,8 +33,8 @@ export type GatewayAction =
   /** With `is_short`, the gateway answers with fewer commits, so that messages get through on a slow connection. */
   | { action: 'GroupSync'; data: { group_id: GroupId; after_seq: number; is_short?: boolean } }
   /**
-   * `allow`: people who may see the user's presence. `friends`: all other friends. They do not see it, but their envelopes are accepted
-   * even if the mailbox is full, and their calls ring while no page is open.
+   * `allow`: people who may see the user's presence. `friends`: all other friends. They do not see it, but if the mailbox is full, messages
+   * from them replace those from strangers, and calls from them ring while no page is open.
    */
   | { action: 'Presence'; data: { mode: PresenceMode; allow: Did[]; friends: Did[] } }
   | { action: 'ListOnline' }
@@ -89,8 +89,8 @@ export type GatewayEvent =
   | { event: 'BUNDLE_REJECTED'; reason: string }
   /**
    * The answer to a heartbeat. `ts`: the gateway's time. `refused`: ids of envelopes that the gateway has not accepted; it has accepted all
-   * others that were sent before the heartbeat. `taken`: when each message was first accepted. Messages that were accepted while the
-   * gateway did not trust its clock are missing in `taken`.
+   * others that were sent before the heartbeat. `taken`: when each message or important signal was first accepted. Those that were accepted
+   * while the gateway did not trust its clock are missing in `taken`.
    */
   | ({
       event: 'HEARTBEAT_PONG';

@@ -11,9 +11,9 @@ import { createGroupSeenByAll, eventually, peopleInGroups, texts, write } from '
 import { playSchedules } from './testing/playSchedules';
 
 const people = peopleInGroups();
-const RANDOM_ACTIONS_PER_TEST_RUN = 40;
+const RANDOM_ACTIONS_PER_MESSAGE_LOSS_TEST_RUN = 40;
 /** An app sends the same missing message again only after ten seconds, so the test moves the clock by a little more. */
-const CLOCK_STEP_BEFORE_RESENDING_MS = 11_000;
+const TEST_CLOCK_ADVANCE_TO_ALLOW_MESSAGE_RESEND_MS = 11_000;
 
 async function run(chance: Chance, log: string[]): Promise<void> {
   let aheadMs = 0;
@@ -74,7 +74,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     written.get(did)!.push(text);
     log.push(`${text}: ${await write(ann, did, text)}`);
   }
-  for (let i = 0; i < RANDOM_ACTIONS_PER_TEST_RUN; i++) {
+  for (let i = 0; i < RANDOM_ACTIONS_PER_MESSAGE_LOSS_TEST_RUN; i++) {
     const draw = chance.below(100);
     const [of, at] = chance.pick(chats);
     if (draw < 65) await say(of);
@@ -91,7 +91,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     } else await new Promise((then) => setTimeout(then, chance.below(300)));
   }
   dropsIn100 = 0;
-  aheadMs = CLOCK_STEP_BEFORE_RESENDING_MS;
+  aheadMs = TEST_CLOCK_ADVANCE_TO_ALLOW_MESSAGE_RESEND_MS;
   for (const [did] of chats) await say(did);
   await eventually(() => {
     for (const [of, at] of chats) {

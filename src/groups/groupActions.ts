@@ -1,5 +1,8 @@
-/** What the user can do in groups. The code of all actions except `inviteUrl` is loaded when one of them is first used. */
-import { buildGroupInviteUrl, MAX_MEMBERS_IN_INVITE_LINK } from '../foundation/contactInput';
+/**
+ * What the user can do in groups. The code of all actions except `inviteUrl` is only loaded when the user opens a sheet about groups or
+ * first uses one of the actions.
+ */
+import { buildGroupInviteUrl, MAX_MEMBERS_BESIDES_OWNER_IN_INVITE_LINK } from '../foundation/contactInput';
 import { resolvePublicOrigin } from '../foundation/origin';
 import type { Did, GroupRecord } from '../foundation/records';
 import { isValidInviteToken } from '../protocol/groups/groupId';
@@ -7,12 +10,12 @@ import type { ActionDeps, GroupActions, LazyActions } from './groupServices';
 import { loadTexts } from './loadTexts';
 
 /**
- * An invite link also names members besides the owner, because the owner may be away for good: first the person who shares the link, then
- * admins, then other members.
+ * An invite link also names members besides the owner, because the owner may be away for good. If there are too many, the person who shares
+ * the link is chosen first, then admins, then other members.
  */
 function membersInLink({ createdBy, admins = [], members }: GroupRecord, me: Did = ''): Did[] {
   const others = [...new Set([me, ...admins, ...members])].filter((did) => did && did !== createdBy);
-  return others.slice(0, MAX_MEMBERS_IN_INVITE_LINK).sort();
+  return others.slice(0, MAX_MEMBERS_BESIDES_OWNER_IN_INVITE_LINK).sort();
 }
 
 export function createGroupActions(deps: ActionDeps): GroupActions {

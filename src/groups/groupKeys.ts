@@ -23,13 +23,13 @@ import { loadTexts } from './loadTexts';
  * In groups up to this size, the user's app sends its new key to the members at once. In larger groups, it sends the key with the user's
  * next message, because most members never write.
  */
-const MAX_MEMBERS_FOR_IMMEDIATE_KEY = 20;
+const MAX_MEMBERS_FOR_SENDING_GROUP_KEY_IMMEDIATELY = 20;
 const [KEY_ANSWER_TIMEOUT_MS, KEY_ANSWER_POLL_MS] = [10_000, 500];
 /**
  * Several changes of a group often arrive together. After the first one, the app waits this long before it sends keys to members, so that
  * it does so once for all changes.
  */
-const GROUP_KEY_SENDING_DELAY_MS = 50;
+const COLLECT_GROUP_CHANGES_BEFORE_SENDING_KEYS_MS = 50;
 
 export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const { store, services, nextMessageId } = deps;
@@ -54,12 +54,12 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     setTimeout(() => {
       sharingSoon.delete(groupId);
       if (postman.isReady()) share(groupId).catch(report);
-    }, GROUP_KEY_SENDING_DELAY_MS);
+    }, COLLECT_GROUP_CHANGES_BEFORE_SENDING_KEYS_MS);
   }
   async function share(groupId: GroupId): Promise<void> {
     await readLog(groupId);
     const group = sharing.openGroup(groupId);
-    if (group && group.members.length <= MAX_MEMBERS_FOR_IMMEDIATE_KEY) await sharing.shareAhead(group);
+    if (group && group.members.length <= MAX_MEMBERS_FOR_SENDING_GROUP_KEY_IMMEDIATELY) await sharing.shareAhead(group);
     await sharing.finish([groupId]);
   }
 
@@ -158,7 +158,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     afterLogin,
 
     async flushSenderKeys(receiverDid) {
-      // This person has just received a message from the user, so they can be reached, and can be sent the group keys that they lack.
+      // The gateway has just accepted a message to this person, so they can also be sent the group keys that they lack.
       if (receiverDid && !postman.tryAgain([receiverDid])) return;
       // Don't wait until the keys are sent, so that the next messages are not delayed.
       void Promise.all([payloads.flush(), sharing.finish()]).catch(report);

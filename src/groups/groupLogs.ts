@@ -52,11 +52,11 @@ import {
  * Limits the groups to which one stranger can add the user, because each group takes a row in the chat list, and its log is read after
  * every login.
  */
-const MAX_GROUPS_PER_STRANGER = 20;
+const MAX_UNANSWERED_GROUP_INVITATIONS_FROM_EACH_STRANGER = 20;
 /**
  * The app asks the user before it loads the very long log of a stranger's group. It asks about no more groups than this at the same time.
  */
-const MAX_GROUP_LOGS_AWAITING_CONSENT = 5;
+const MAX_LONG_GROUP_LOGS_AWAITING_USER_CONSENT = 5;
 
 /** Messages between the tabs of one account. `read`: the groups whose logs the leading tab has read to the end on its connection. */
 type TabMessage = { changed: GroupId } | { read: GroupId[] } | { isNew: true } | { asks: true };
@@ -147,7 +147,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     const { broughtBy } = entry;
     if (!isUnanswered(entry) || !broughtBy || isConfirmedPeer(store.get(), broughtBy)) return false;
     const isTheirs = (one: GroupEntry) => one.user.is === 'member' && isUnanswered(one) && one.broughtBy === broughtBy;
-    return entries.all().filter(isTheirs).length >= MAX_GROUPS_PER_STRANGER;
+    return entries.all().filter(isTheirs).length >= MAX_UNANSWERED_GROUP_INVITATIONS_FROM_EACH_STRANGER;
   }
 
   /**
@@ -158,7 +158,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     const isLong = (entry: GroupEntry | undefined) => entry !== undefined && isTooLong(entry);
     if (!isLong(entries.get(id))) return;
     const open = entries.all().filter(({ user }) => user.is === 'undecided' && !user.isRefused);
-    const isRefused = open.length >= MAX_GROUP_LOGS_AWAITING_CONSENT || undefined;
+    const isRefused = open.length >= MAX_LONG_GROUP_LOGS_AWAITING_USER_CONSENT || undefined;
     await entries.update(id, (entry) => (isLong(entry) ? { ...entry!, user: { is: 'undecided', isRefused } } : entry));
   }
 

@@ -67,7 +67,9 @@ export type GroupLogs = {
   dismissSplitNotice(groupId: GroupId): Promise<void>;
   /** Whether the group's log was read to its end since the last login. Also true if the log is not read any more, as after leaving. */
   hasRead(groupId: GroupId): boolean;
-  /** Resolves when the group's log was read to its end, or when the app turns out to be too old to read it. */
+  /**
+   * Resolves when the group's log was read to its end, when the app turns out to be too old to read it, or when it is not read any more.
+   */
   whenRead(groupId: GroupId): Promise<void>;
   /** Whether the group's log contains a change that this app is too old to read. Then the app does not know who is a member now. */
   needsUpdate(groupId: GroupId): boolean;
@@ -89,7 +91,7 @@ export type GroupLogs = {
   removedBy(groupId: GroupId, did: Did): readonly Did[];
   /**
    * The people who are removed together with a member: everybody whom the member has added or let in by a link, and everybody whom these
-   * people have added in turn. People in `known` are not removed.
+   * people have added in turn. Admins and people in `known` are not removed.
    */
   addedBy(groupId: GroupId, did: Did, known?: readonly Did[]): readonly Did[];
   /** How many times this person has left the group since the given time. */
@@ -118,12 +120,16 @@ export type GroupLogs = {
   waitsToBeLetIn(groupId: GroupId): boolean;
   /**
    * Withdraws the user's request to join, on all devices of the account. The withdrawal counts until the user asks again or is added by
-   * somebody. Returns false if there is no such request.
+   * somebody. If the app is asking the user whether to load the group's very long log, this answers no instead. Returns false if there was
+   * neither a request nor such a question.
    */
   withdraw(groupId: GroupId): Promise<boolean>;
   /** Removes a group that the user has left or deleted. It only comes back if the user is invited again. */
   forget(groupId: GroupId): Promise<void>;
-  /** The groups that the user has left, and the groups from which the user was removed and whose chat the user has deleted. */
+  /**
+   * The groups that the user has left or has withdrawn a request to join, and the groups from which the user was removed and whose chat the
+   * user has deleted.
+   */
   left(): GroupId[];
 };
 export type Committed = { groupId: GroupId; change: GroupChange; by: Did; isOwn: boolean; at: number; seq: number };
@@ -182,13 +188,16 @@ export type GroupActions = {
   handleRevokeGroupInviteLink(groupId: GroupId): Promise<void>;
   /** The URL of the invite link; null if no link is valid. */
   inviteUrl(group: GroupRecord): string | null;
-  /** Asks to join a group by an invite link, a scanned code or a typed id. Returns false if the input does not name a group. */
+  /**
+   * Asks to join the group of an invite link or scanned code, or opens its chat if the user is a member. For a typed id, it can only open
+   * the chat. Returns false if the input does not name a group.
+   */
   joinGroupFromUrlOrInput(input: string): Promise<boolean>;
   leaveGroup(groupId: GroupId): Promise<void>;
   dissolveGroup(groupId: GroupId): Promise<void>;
 };
 export type ActionDeps = App & { now(): number };
-/** Actions of the user in groups. Their code is only loaded when one of them is first used. */
+/** Actions of the user in groups. Their code is only loaded when the user opens a sheet about groups or first uses one of the actions. */
 export type LazyActions = Omit<GroupActions, 'inviteUrl'>;
 
 declare module '../foundation/app' {

@@ -17,7 +17,7 @@ import { isGroupMember, MAX_GROUP_MEMBERS } from '../protocol/groups/roles';
  * A person who has left the group this many times in a day is not let in again. Otherwise somebody who keeps leaving and joining would make
  * the group's log very long for all members.
  */
-const MAX_GROUP_DEPARTURES_PER_DAY = 5;
+const GROUP_DEPARTURES_PER_DAY_THAT_PREVENT_REJOINING = 5;
 const DAY_MS = 86_400_000;
 
 /**
@@ -40,7 +40,9 @@ export async function takeJoinRequest(
     if (!hasAnswered(store.get(), groupId) || group.needsUpdate) return 'nothing to do';
     if (isBanned(group.bannedDids, normalizeDid(senderDid))) return 'removed';
     if ((groupLogs.departedAt(groupId, senderDid) ?? 0) > relayedAt) return 'nothing to do';
-    if (groupLogs.leavesSince(groupId, senderDid, sharedNow() - DAY_MS) >= MAX_GROUP_DEPARTURES_PER_DAY)
+    if (
+      groupLogs.leavesSince(groupId, senderDid, sharedNow() - DAY_MS) >= GROUP_DEPARTURES_PER_DAY_THAT_PREVENT_REJOINING
+    )
       return 'back often enough today';
     if (!isValidInviteToken(group, token, sharedNow())) return 'the link does not count, or no longer';
     return group.members.length < MAX_GROUP_MEMBERS ? 'welcome' : 'full';
@@ -57,7 +59,8 @@ export async function takeJoinRequest(
       kickPayload(groupId, senderDid, givenName(senderDid, store.get().contacts), me, ''),
     );
   else console.warn('[Groups] not let in:', verdict, senderDid, groupId);
-  // A request with a wrong token gets no answer, so that nobody can learn anything by guessing tokens.
+  // A request with a wrong token gets no answer, so that nobody can learn anything by guessing tokens. Only removed people were answered
+  // above, whatever their token.
   const wasLink = verdict === 'the link does not count, or no longer' && groupLogs.knowsLinkToken(groupId, token);
   const isFull = verdict === 'full' || undefined;
   if (wasLink || isFull)

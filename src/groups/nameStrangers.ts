@@ -11,9 +11,9 @@ import { findContact, findGroup } from '../messaging/contactList';
 import { messagesOf } from '../messaging/conversations';
 
 /** Looks up at most 200 names a minute. The gateway answers 300 lookups a minute, and other parts of the app need some of them. */
-const NAME_LOOKUPS_PER_BATCH = 20;
-const NAME_LOOKUP_BATCH_INTERVAL_MS = 6_000;
-const NAME_LOOKUP_RETRY_DELAY_MS = 60_000;
+const GROUP_MEMBER_NAMES_LOOKED_UP_PER_BATCH = 20;
+const PAUSE_BETWEEN_GROUP_MEMBER_NAME_LOOKUPS_MS = 6_000;
+const FAILED_GROUP_MEMBER_NAME_LOOKUP_RETRY_DELAY_MS = 60_000;
 
 /**
  * The people whose names may be on the screen: the last writer in each group of the chat list, and everybody in the groups that are open.
@@ -70,7 +70,7 @@ export function nameStrangers({ store, services }: App): () => void {
     try {
       return (await services.quorIdService.handleOf(did))?.nickname;
     } catch {
-      setTimeout(() => asked.delete(did), NAME_LOOKUP_RETRY_DELAY_MS);
+      setTimeout(() => asked.delete(did), FAILED_GROUP_MEMBER_NAME_LOOKUP_RETRY_DELAY_MS);
       return undefined;
     }
   }
@@ -78,12 +78,12 @@ export function nameStrangers({ store, services }: App): () => void {
   async function askForSome(): Promise<void> {
     const state = store.get();
     if (timer || state.gatewayStatus !== 'ok') return;
-    const dids = unknown(state).slice(0, NAME_LOOKUPS_PER_BATCH);
+    const dids = unknown(state).slice(0, GROUP_MEMBER_NAMES_LOOKED_UP_PER_BATCH);
     if (!dids.length) return;
     timer = setTimeout(() => {
       timer = undefined;
       void askForSome();
-    }, NAME_LOOKUP_BATCH_INTERVAL_MS);
+    }, PAUSE_BETWEEN_GROUP_MEMBER_NAME_LOOKUPS_MS);
     for (const did of dids) asked.add(did);
     take(await Promise.all(dids.map(async (did) => [did, await nameOf(did)] as const)));
   }

@@ -254,11 +254,11 @@ const STEPS: readonly [weight: number, name: string, Step][] = [
     },
   ],
 ];
-const STEPS_REPEATED_BY_PROBABILITY = STEPS.flatMap((one) => Array.from({ length: one[0] }, () => one));
+const RANDOM_TEST_STEPS_REPEATED_BY_PROBABILITY = STEPS.flatMap((one) => Array.from({ length: one[0] }, () => one));
 
 async function step(world: World, chance: Chance): Promise<string> {
   const at = chance.below(world.users.length);
-  const [, name, act] = chance.pick(STEPS_REPEATED_BY_PROBABILITY);
+  const [, name, act] = chance.pick(RANDOM_TEST_STEPS_REPEATED_BY_PROBABILITY);
   return `${world.users[at]!.name} ${name}: ${(await world.as(at, () => act(world, at, chance))) ?? ''}`;
 }
 

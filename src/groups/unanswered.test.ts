@@ -36,8 +36,7 @@ test('a user whom strangers have added to a group sends nothing that others noti
   const lab = await createGroupSeenByAll(eve, 'Spam', [ann, dan]);
   const { token } = groupOf(eve, lab)!.inviteLink!;
 
-  // Three things to which Ann's app would normally react: a message whose key is missing, a request to join, and, because Ann is an
-  // admin, the return of a muted member, who has to be muted again.
+  // Ann's app would normally react to a message whose key is missing, and to a request to join.
   const { crypto } = dan.services.session!;
   const { encrypt } = crypto;
   crypto.encrypt = (did, text) => (did === ann.did ? Promise.reject(new Error('PEER_NO_KEYS')) : encrypt(did, text));

@@ -54,7 +54,7 @@ export function UpdatePrompt({ record }: { record: VersionRecord }) {
 
 type Props = { record: VersionRecord; step: UpdateStep };
 
-const UPDATE_WARNING_TRANSLATION_KEYS = {
+const TRANSLATION_KEYS_OF_WARNINGS_BEFORE_APP_UPDATE = {
   call: 'update.duringCall',
   voice: 'update.duringVoice',
   drawing: 'update.duringDrawing',
@@ -70,7 +70,7 @@ function InBrowser({ record, step }: Props) {
     if (
       what &&
       !(await overlays.confirm({
-        title: t(UPDATE_WARNING_TRANSLATION_KEYS[what]),
+        title: t(TRANSLATION_KEYS_OF_WARNINGS_BEFORE_APP_UPDATE[what]),
         confirmLabel: t('update.action'),
       }))
     )

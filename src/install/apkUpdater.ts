@@ -44,8 +44,8 @@ export function createApkUpdater(native: NativeBridge, openInBrowser = openPage)
       native.call('ApkUpdater', 'installDownloadedApk').catch(warn('installDownloadedApk')),
 
     /**
-     * Downloads and installs a package. Refuses packages without a valid hash. Returns a function after which none of the callbacks is
-     * called any more.
+     * Downloads and installs a package. Refuses packages without a valid hash or without an https address. Returns a function after which
+     * none of the callbacks is called any more.
      */
     startDownloadAndInstall(
       url: string,
@@ -58,6 +58,7 @@ export function createApkUpdater(native: NativeBridge, openInBrowser = openPage)
         onError(translate(hasDigest ? 'update.startFailed' : 'update.digestInvalid'));
         return () => {};
       }
+      let isStopped = false;
       const undo = [
         native.listen<ApkDownloadProgress>('ApkUpdater', 'downloadProgress', onProgress),
         native.listen('ApkUpdater', 'downloadComplete', onComplete),
@@ -65,9 +66,10 @@ export function createApkUpdater(native: NativeBridge, openInBrowser = openPage)
       ];
       native.call('ApkUpdater', 'downloadAndInstall', { url, expectedSha256 }).catch((error) => {
         console.error('[ApkUpdater] downloadAndInstall start failed', error);
-        onError(error?.message || translate('update.startFailed'));
+        if (!isStopped) onError(error?.message || translate('update.startFailed'));
       });
       return () => {
+        isStopped = true;
         for (const stop of undo) stop();
       };
     },

@@ -41,6 +41,15 @@ test('the phone gets the hash by which it checks an update, and after a retry it
   expect(stepOf({ ...release, version: '4' })).toEqual({ phase: 'idle' });
 });
 
+test('a download that is reported late as failed does not hide the progress of the next attempt', async () => {
+  const { native, download, stepOf } = phone({ 'ApkUpdater.downloadAndInstall': new Error('the line broke') });
+  download(release);
+  native.answers['ApkUpdater.downloadAndInstall'] = undefined;
+  download(release);
+  await new Promise((done) => setTimeout(done));
+  expect(stepOf(release).phase).toBe('downloading');
+});
+
 test('a phone that may not install packages asks the user to allow it before an update', async () => {
   const { native, updateInApp, grantAndDownload, stepOf } = phone({ 'ApkUpdater.canInstallUnknownApps': new Error() });
   await updateInApp(release);

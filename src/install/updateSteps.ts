@@ -14,14 +14,14 @@ export type UpdateStep =
 
 type Deps = {
   apk: ReturnType<typeof createApkUpdater>;
-  /** Downloads a build. If that fails, resolves with false and changes nothing. */
+  /** Downloads a build. If that fails, resolves with false, and the former build stays. */
   fetchNewBuild(build: string, onShare: (share: number) => void): Promise<boolean>;
   reload(): void;
 };
 
 const IDLE: UpdateStep = { phase: 'idle' };
 /** How long an update waits for unsaved data to be stored. Usually everything is stored long before. */
-const SAVE_BEFORE_UPDATE_TIMEOUT_MS = 2_000;
+const MAX_APP_UPDATE_DELAY_TO_SAVE_DATA_MS = 2_000;
 
 export function createUpdateSteps({ apk, fetchNewBuild, reload }: Deps) {
   const now = createStore<{ step: UpdateStep; record: VersionRecord | null }>({ step: IDLE, record: null });
@@ -80,7 +80,7 @@ export function createUpdateSteps({ apk, fetchNewBuild, reload }: Deps) {
       if (!(await mayLeave())) return setStep(IDLE);
       await Promise.race([
         save().catch(() => undefined),
-        new Promise((resolve) => setTimeout(resolve, SAVE_BEFORE_UPDATE_TIMEOUT_MS)),
+        new Promise((resolve) => setTimeout(resolve, MAX_APP_UPDATE_DELAY_TO_SAVE_DATA_MS)),
       ]);
       reload();
     },

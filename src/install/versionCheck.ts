@@ -9,11 +9,11 @@ import { updateSteps } from './updateSteps';
 import { BUILD_VERSION_INFO, buildName, isNewerVersion, readVersionRecord, type VersionRecord } from './versionRecord';
 
 const DISMISSED_UPDATE_KEY: LocalKey = 'hv_dismissed_update_version';
-const APP_UPDATE_CHECK_INTERVAL_MS = 30 * 60_000;
-/** How long the app waits after a failed download of a newer version before it tries again. */
+const CHECK_FOR_APP_UPDATES_EVERY_MS = 30 * 60_000;
+/** At this interval, the app tries again if downloading a newer version has failed. */
 const APP_UPDATE_DOWNLOAD_RETRY_INTERVAL_MS = 5 * 60_000;
 /** The shortest time between two checks for updates, however often the user comes back to the page. */
-const MIN_APP_UPDATE_CHECK_INTERVAL_MS = 60_000;
+const MIN_INTERVAL_BETWEEN_APP_UPDATE_CHECKS_MS = 60_000;
 const FIRST_APP_UPDATE_CHECK_DELAY_MS = 3_000;
 
 type Deps = {
@@ -58,12 +58,12 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
   }
 
   /**
-   * Returns the newer version of the app, if there is one. The user is offered it when it has been downloaded, unless they have dismissed
-   * it. `ignoreDismissed` is for a check that the user has started: the version is then offered immediately, even if they had dismissed it.
-   * If the check fails, nothing changes, and `getLastCheckError` has the reason.
+   * Returns the newer version of the app, or null if there is none or the user has dismissed it. The user is offered the version when it
+   * has been downloaded. `ignoreDismissed` is for a check that the user has started: the version is then offered immediately, even if they
+   * had dismissed it. If the check fails, nothing changes, and `getLastCheckError` has the reason.
    */
   async function checkUpdate(force = false, ignoreDismissed = false): Promise<VersionRecord | null> {
-    if (!force && now() - lastCheckedTime < MIN_APP_UPDATE_CHECK_INTERVAL_MS) return found.get().update;
+    if (!force && now() - lastCheckedTime < MIN_INTERVAL_BETWEEN_APP_UPDATE_CHECKS_MS) return found.get().update;
     lastCheckedTime = now();
     lastCheckError = null;
     lookForNewWorker();
@@ -102,7 +102,7 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
       const checkNow = () => void checkUpdate(true);
       const timers = [
         setTimeout(check, FIRST_APP_UPDATE_CHECK_DELAY_MS),
-        setInterval(check, APP_UPDATE_CHECK_INTERVAL_MS),
+        setInterval(check, CHECK_FOR_APP_UPDATES_EVERY_MS),
         setInterval(() => hasDownloadFailed && check(), APP_UPDATE_DOWNLOAD_RETRY_INTERVAL_MS),
       ];
       addEventListener('focus', check);

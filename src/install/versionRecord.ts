@@ -17,7 +17,7 @@ export type VersionRecord = {
   apkSha256: string;
 };
 
-/** Names a build, to tell it from others. Two builds of the same version have different names. */
+/** Names a build, to tell it from others. Two builds of the same version have different names, unless they have the same sources. */
 export const buildName = ({ build, version, buildTime }: VersionRecord): string => build || `${version} ${buildTime}`;
 
 export function readVersionRecord(value: unknown): VersionRecord | null {
@@ -53,15 +53,14 @@ function parseVersion(version: string): number[] {
 }
 
 /**
- * The files of one build may differ this much in their build times. So a page whose build time is only this much later is not a newer
- * version.
+ * The files of one build may differ this much in their build times. So a build whose time is only this much later is not a newer version.
  */
-const MAX_BUILD_TIME_DIFFERENCE_MS = 10_000;
+const MAX_TIMESTAMP_DIFFERENCE_WITHIN_ONE_APP_BUILD_MS = 10_000;
 
 export function isNewerVersion(remote: VersionRecord, local: VersionRecord): boolean {
   if (remote.build && remote.build === local.build) return false;
   const [ours, theirs] = [parseVersion(local.version), parseVersion(remote.version)];
   const at = theirs.findIndex((number, i) => number !== ours[i]);
   if (at >= 0) return theirs[at]! > ours[at]!;
-  return local.buildTime > 0 && remote.buildTime - local.buildTime > MAX_BUILD_TIME_DIFFERENCE_MS;
+  return local.buildTime > 0 && remote.buildTime - local.buildTime > MAX_TIMESTAMP_DIFFERENCE_WITHIN_ONE_APP_BUILD_MS;
 }

@@ -10,7 +10,6 @@ import {
   clearConversation,
   failLostSends,
   markRead,
-  mergeConversationMaps,
   removeDidEntry,
   resolveConversationKey,
   setOutgoingStatus,
@@ -140,12 +139,8 @@ test('messages of one writer keep their order, and messages that wait to be sent
   expect(order(own(T + 24 * HOUR, T + 50), theirs(T + 10), theirs(T + 100))).toEqual([10, 24 * HOUR, 100]);
 });
 
-test('a conversation from a backup replaces the present one, and a cleared conversation stays in the list of chats', () => {
+test('a cleared conversation stays in the list of chats', () => {
   const current = { [BEA.toUpperCase()]: [message(T)], [CAL]: [message(T)] };
-  expect(mergeConversationMaps(current, { [BEA]: [message(T + 1)] })).toEqual({
-    [BEA]: [message(T + 1)],
-    [CAL]: [message(T)],
-  });
   expect(clearConversation(current, BEA)).toEqual({ [BEA]: [], [CAL]: [message(T)] });
   expect(removeDidEntry(current, ME)).toBe(current);
 });
@@ -272,7 +267,7 @@ test('the app knows when each version of an edited message was shown, even if th
   expect([5, 35, 70].map((ms) => textAt(ms, often))).toEqual(['unknown', '2', '6']);
 });
 
-test('a status that arrives late never replaces a higher one, and only a failed message can be sent again', () => {
+test('a status that arrives late never replaces a higher one, and a failed message can be sent again', () => {
   const cases: [MessageStatus | undefined, MessageStatus, MessageStatus][] = [
     [undefined, 'sending', 'sending'],
     ['sending', 'failed', 'failed'],
@@ -297,7 +292,7 @@ test('a message whose sending was interrupted by a reload shows as failed, unles
   expect(result[CAL]).toBe(loaded[CAL]);
 });
 
-test('each message that the user writes gets a higher id than the one before, even if the clock stands still or goes back', () => {
+test('each message that the user writes gets a higher id than the one before, even if the clock stands still or goes back a little', () => {
   const times = [100, 100, 100, 101, 50, 200];
   const next = createMessageClock(() => times.shift()!);
   expect(Array.from({ length: 6 }, next)).toEqual([100, 101, 102, 103, 104, 200]);

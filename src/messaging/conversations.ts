@@ -1,6 +1,6 @@
 /**
- * The map of all conversations, and pure functions to read and change it. Each function returns the same object if nothing changed. The
- * keys are normalised DIDs, but a conversation is also found by its DID in upper case.
+ * The map of all conversations, and pure functions to read and change it. Most of them return the same object if nothing changed. The keys
+ * are normalised DIDs, but a conversation is also found by its DID in upper case.
  */
 import { normalizeDid } from '../foundation/did';
 import { entryOf } from '../foundation/entryOf';
@@ -10,12 +10,12 @@ import { compareMessages, mergeCausalStreams, withRow } from './messageOrder';
 import { advanceStatus } from './messageStatus';
 
 /** How many messages of each kind a conversation keeps. Unread ones have a limit of their own, because thousands may come in one night. */
-const MAX_STORED_MESSAGES_PER_CONVERSATION = { read: 1_000, unread: 5_000, notices: 1_000 };
-export const MAX_SYSTEM_NOTICES_PER_CONVERSATION = MAX_STORED_MESSAGES_PER_CONVERSATION.notices;
+const MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION = { read: 1_000, unread: 5_000, notices: 1_000 };
+export const MAX_SYSTEM_NOTICES_PER_CONVERSATION = MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.notices;
 export const MAX_MESSAGES_PER_CONVERSATION =
-  MAX_STORED_MESSAGES_PER_CONVERSATION.read +
-  MAX_STORED_MESSAGES_PER_CONVERSATION.unread +
-  MAX_STORED_MESSAGES_PER_CONVERSATION.notices;
+  MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.read +
+  MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.unread +
+  MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.notices;
 /**
  * Limits how many characters the messages of a conversation have together, with the earlier versions of edited ones. A conversation is
  * stored as a whole. Storing a very long one would block the page, and one that is too large for the database would keep all conversations
@@ -37,7 +37,7 @@ const NO_MESSAGES: readonly ChatMessage[] = [];
 export const messagesOf = (conversations: Conversations, did: Did): readonly ChatMessage[] =>
   entryOf(conversations, resolveConversationKey(conversations, did)) ?? NO_MESSAGES;
 
-/** Replaces the messages of a conversation. Does nothing if the conversation does not exist. */
+/** Changes the messages of a conversation by `change`. Does nothing if the conversation does not exist. */
 export function updateMessages(
   conversations: Conversations,
   did: Did,
@@ -74,13 +74,14 @@ const kindOf = ({ isSystem, isUnread, canSyncGroup }: Countable) =>
  */
 export function newestOf<M extends Countable>(messages: readonly M[], added = Number.POSITIVE_INFINITY): readonly M[] {
   if (
-    messages.length <= Math.min(MAX_STORED_MESSAGES_PER_CONVERSATION.read, MAX_STORED_MESSAGES_PER_CONVERSATION.notices)
+    messages.length <=
+    Math.min(MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.read, MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.notices)
   )
     return messages;
   const excess = {
-    read: -MAX_STORED_MESSAGES_PER_CONVERSATION.read,
-    unread: -MAX_STORED_MESSAGES_PER_CONVERSATION.unread,
-    notices: -MAX_STORED_MESSAGES_PER_CONVERSATION.notices,
+    read: -MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.read,
+    unread: -MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.unread,
+    notices: -MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.notices,
   };
   for (const message of messages) excess[kindOf(message)]++;
   excess.read = Math.min(excess.read, 2 * added);
@@ -115,18 +116,6 @@ export function appendMessages(
   const isNext = fresh.length === 1 && (!last || compareMessages(last, fresh[0]!) < 0);
   const merged = isNext ? [...existing, ...fresh] : mergeCausalStreams(existing, fresh);
   return { ...conversations, [key]: withinLength(newestOf(merged, fresh.length)) };
-}
-
-/** Replaces conversations by those of a backup. */
-export function mergeConversationMaps(current: Conversations, incoming: Conversations): Conversations {
-  const merged: Record<Did, readonly ChatMessage[]> = { ...current };
-  for (const [did, messages] of Object.entries(incoming)) {
-    const key = normalizeDid(did) || did;
-    const old = resolveConversationKey(merged, key);
-    if (old !== key) delete merged[old];
-    merged[key] = messages;
-  }
-  return merged;
 }
 
 /** A cache: the number of unread messages for each list of messages. */
@@ -192,7 +181,7 @@ export const setOutgoingStatus = (
     return withRow(messages, messages.indexOf(message), { ...message, status: known ?? next, reported: undefined });
   });
 
-const INTERRUPTED_MESSAGE_TIMEOUT_MS = 60_000;
+const MARK_INTERRUPTED_MESSAGE_AS_FAILED_AFTER_MS = 60_000;
 
 /**
  * Marks messages of the user as failed if a reload interrupted their sending and they are in no outbox. `waiting`: the ids of all messages
@@ -208,7 +197,7 @@ export function failLostSends(
     status === 'sending' &&
     !waiting.has(id) &&
     !waiting.has(claimedId) &&
-    now - id > INTERRUPTED_MESSAGE_TIMEOUT_MS;
+    now - id > MARK_INTERRUPTED_MESSAGE_AS_FAILED_AFTER_MS;
   let result = conversations;
   for (const [did, messages] of Object.entries(conversations))
     for (const message of messages) if (isLost(message)) result = setOutgoingStatus(result, did, message.id, 'failed');

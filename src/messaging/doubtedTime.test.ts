@@ -1,4 +1,4 @@
-/** The gateway's clock is wrong by an hour, and the gateway has not noticed yet. */
+/** The gateway's clock is wrong. */
 import { expect, test } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';

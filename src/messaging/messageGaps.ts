@@ -24,18 +24,18 @@ import { sharedIdOf } from './messageReducers';
 
 const MISSING_MESSAGES_STORAGE_KEY_PREFIX = 'halvex_due_receipts_v1' satisfies LocalKey;
 /** How many ids of received messages are kept for each friend. */
-const REMEMBERED_MESSAGE_IDS_PER_FRIEND = 100;
+const REMEMBERED_RECEIVED_MESSAGE_IDS_PER_FRIEND = 100;
 /** How many gaps of missing messages are kept for each writer. If there are more, the two oldest are joined. */
-const MAX_MESSAGE_GAPS_PER_WRITER = 30;
-const MISSING_MESSAGES_REQUEST_INTERVAL_MS = 86_400_000;
+const MAX_RANGES_OF_MISSING_MESSAGES_PER_WRITER = 30;
+const REQUEST_MISSING_MESSAGES_AGAIN_AFTER_MS = 86_400_000;
 /** How many ids of received messages are kept for each member of a group. Lower than for a friend, because a group has many members. */
-const REMEMBERED_MESSAGE_IDS_PER_MEMBER = 10;
+const REMEMBERED_RECEIVED_MESSAGE_IDS_PER_GROUP_MEMBER = 10;
 const REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION = 30;
 /** How many periods in which the user had blocked a writer are remembered, as ranges of message ids. */
-const MAX_BLOCKED_PERIODS_PER_WRITER = 20;
+const MAX_REMEMBERED_PERIODS_WHEN_WRITER_WAS_BLOCKED = 20;
 /**
- * Limits how many records about missing messages are in local storage. If there are more than `MAX_GAP_RECORDS`, those with the oldest
- * message ids are deleted until `GAP_RECORDS_LEFT_AFTER_CLEANUP` are left.
+ * Limits how many records of each `Kind` are in local storage, separately for friends and for groups. If there are more than
+ * `MAX_GAP_RECORDS`, those with the oldest message ids are deleted until `GAP_RECORDS_LEFT_AFTER_CLEANUP` are left.
  */
 const [MAX_GAP_RECORDS, GAP_RECORDS_LEFT_AFTER_CLEANUP] = [400, 300];
 
@@ -61,12 +61,12 @@ type BlockedMessages = { ids: readonly MessageId[]; stretches: readonly Gap[] };
  */
 type LostChanges = { takenAt: readonly Time[]; until?: Time };
 const MAX_REMEMBERED_LOST_EDITS_PER_WRITER = 30;
-const LOST_EDITS_ACCEPTANCE_PERIOD_MS = 86_400_000;
+const ACCEPT_LOST_EDITS_SENT_AGAIN_FOR_MS = 86_400_000;
 /**
  * For how long the writer's app may have been offline before it sends lost edits again. Without this limit, a writer could first send an
  * edit that nobody can decrypt, and later use it as an excuse to change a message that was read long ago.
  */
-const MAX_WRITER_OFFLINE_TIME_MS = 7 * 86_400_000;
+const MAX_WRITER_OFFLINE_TIME_FOR_RESENT_EDITS_MS = 7 * 86_400_000;
 
 /**
  * The key under which this device notes which messages of a writer have arrived. The writer is a friend, or a member of the given group.
@@ -114,9 +114,9 @@ const readSentIds = (did: Did) =>
 function readReceived(from: string): ReceivedMessages {
   const { known, maybeLost, gaps, askedAt } = readFields(readLocalJson(nameOf('came', from))) ?? {};
   return {
-    known: readIds(known, REMEMBERED_MESSAGE_IDS_PER_FRIEND),
-    maybeLost: readIds(maybeLost, REMEMBERED_MESSAGE_IDS_PER_FRIEND),
-    gaps: readList(gaps, MAX_MESSAGE_GAPS_PER_WRITER, readGap) ?? [],
+    known: readIds(known, REMEMBERED_RECEIVED_MESSAGE_IDS_PER_FRIEND),
+    maybeLost: readIds(maybeLost, REMEMBERED_RECEIVED_MESSAGE_IDS_PER_FRIEND),
+    gaps: readList(gaps, MAX_RANGES_OF_MISSING_MESSAGES_PER_WRITER, readGap) ?? [],
     askedAt: readTime(askedAt),
   };
 }
@@ -171,7 +171,9 @@ export function noteArrived(
   const found = isNoted ? [] : findGaps(former).filter(([, last]) => last > newest);
   const withId = (ids: readonly MessageId[]) =>
     [...ids.filter((one) => one !== id), id].slice(
-      isGroupDid(from) ? -REMEMBERED_MESSAGE_IDS_PER_MEMBER : -REMEMBERED_MESSAGE_IDS_PER_FRIEND,
+      isGroupDid(from)
+        ? -REMEMBERED_RECEIVED_MESSAGE_IDS_PER_GROUP_MEMBER
+        : -REMEMBERED_RECEIVED_MESSAGE_IDS_PER_FRIEND,
     );
   writeRecord('came', from, {
     ...came,
@@ -194,7 +196,7 @@ function withGap(gaps: readonly Gap[], gap: Gap): readonly Gap[] {
     else all.push([after, last]);
   }
   const [first, second, ...others] = all;
-  return all.length > MAX_MESSAGE_GAPS_PER_WRITER ? [[first![0], second![1]], ...others] : all;
+  return all.length > MAX_RANGES_OF_MISSING_MESSAGES_PER_WRITER ? [[first![0], second![1]], ...others] : all;
 }
 
 /**
@@ -236,7 +238,7 @@ export function writersToAsk(now: Time): { from: string; latest: MessageId }[] {
   return localNames(start).flatMap((name) => {
     const from = name.slice(start.length);
     const came = readReceived(from);
-    if (!came.gaps.length || Math.abs(now - (came.askedAt ?? 0)) < MISSING_MESSAGES_REQUEST_INTERVAL_MS) return [];
+    if (!came.gaps.length || Math.abs(now - (came.askedAt ?? 0)) < REQUEST_MISSING_MESSAGES_AGAIN_AFTER_MS) return [];
     writeRecord('came', from, { ...came, askedAt: now });
     return [{ from, latest: Math.max(...came.known) }];
   });
@@ -270,7 +272,7 @@ export function closeGaps(from: string, gaps: readonly Gap[]): void {
  * covers all earlier ones.
  */
 export const unseenFrom = (from: string): readonly Gap[] =>
-  readList(readLocalJson(nameOf('unseen', from)), MAX_MESSAGE_GAPS_PER_WRITER, readGap) ?? [];
+  readList(readLocalJson(nameOf('unseen', from)), MAX_RANGES_OF_MISSING_MESSAGES_PER_WRITER, readGap) ?? [];
 export function noteUnseen(from: string, id: MessageId, former: MessageId | undefined): void {
   const unseen = unseenFrom(from);
   const follows = former !== undefined && former < id && unseen.some(([, last]) => last === former);
@@ -280,8 +282,8 @@ export function noteUnseen(from: string, id: MessageId, former: MessageId | unde
 function readRefused(from: string): BlockedMessages {
   const { ids, stretches } = readFields(readLocalJson(nameOf('refused', from))) ?? {};
   return {
-    ids: readIds(ids, REMEMBERED_MESSAGE_IDS_PER_FRIEND),
-    stretches: readList(stretches, MAX_BLOCKED_PERIODS_PER_WRITER, readGap) ?? [],
+    ids: readIds(ids, REMEMBERED_RECEIVED_MESSAGE_IDS_PER_FRIEND),
+    stretches: readList(stretches, MAX_REMEMBERED_PERIODS_WHEN_WRITER_WAS_BLOCKED, readGap) ?? [],
   };
 }
 
@@ -301,7 +303,10 @@ export const wasRefused = (from: string, id: MessageId): boolean => {
   return ids.includes(id) || isInGap(stretches, id);
 };
 
-/** Notes a message of a blocked person, which the user will never read. Call this before `noteArrived`. */
+/**
+ * Notes a message that the user will never read, because its writer is blocked, or unsent it before it arrived. Call this before
+ * `noteArrived`.
+ */
 export function noteRefused(from: string, id: MessageId): void {
   if (wasRefused(from, id)) return;
   const { ids, stretches } = readRefused(from);
@@ -310,8 +315,8 @@ export function noteRefused(from: string, id: MessageId): void {
   const goesOn = last && id > last[1] && readReceived(from).known.at(-1) === ids.at(-1);
   const next: readonly Gap[] = goesOn ? stretches.with(-1, [last[0], id]) : [...stretches, [id - 1, id]];
   writeRecord('refused', from, {
-    ids: [...ids, id].slice(-REMEMBERED_MESSAGE_IDS_PER_FRIEND),
-    stretches: next.slice(-MAX_BLOCKED_PERIODS_PER_WRITER),
+    ids: [...ids, id].slice(-REMEMBERED_RECEIVED_MESSAGE_IDS_PER_FRIEND),
+    stretches: next.slice(-MAX_REMEMBERED_PERIODS_WHEN_WRITER_WAS_BLOCKED),
   });
 }
 
@@ -364,6 +369,6 @@ export function noteWriterKnowsSession(from: string, at: Time): void {
   const newest = Math.max(...lost.takenAt) || at;
   writeRecord('lost changes', from, {
     ...lost,
-    until: Math.min(at, newest + MAX_WRITER_OFFLINE_TIME_MS) + LOST_EDITS_ACCEPTANCE_PERIOD_MS,
+    until: Math.min(at, newest + MAX_WRITER_OFFLINE_TIME_FOR_RESENT_EDITS_MS) + ACCEPT_LOST_EDITS_SENT_AGAIN_FOR_MS,
   });
 }

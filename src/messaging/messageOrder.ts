@@ -1,34 +1,35 @@
 /** Sorts messages by time, then by data from their senders, so that all devices show the same order. */
 import type { CausalEntry, ChatMessage, Did, MessageId, Time } from '../foundation/records';
-import { MAX_MESSAGE_TIME_DIFFERENCE_MS, type SendingDetails } from '../protocol/messageEnvelope';
+import { MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS, type SendingDetails } from '../protocol/messageEnvelope';
 
 /**
  * The id of a message is the time when it was written, in milliseconds. An id below this number cannot be a time, and its message is sorted
  * before all others.
  */
-const MIN_TIMESTAMP_MESSAGE_ID = 1e9;
+const MIN_MESSAGE_ID_THAT_IS_A_TIMESTAMP = 1e9;
 /** If a message was sent long after it was written, it is sorted by the time of sending, minus this delay. */
-const DELAYED_MESSAGE_TIME_SHIFT_MS = 5_000;
+const SORT_DELAYED_MESSAGE_BEFORE_SENDING_TIME_BY_MS = 5_000;
 
 /**
  * The time by which the writer and all readers sort a message. Usually this is its id, which is the time at which it was written. For a
  * message that was sent much later, it is a time shortly before the sending. Either way, messages of one person keep their order. The
  * writer's app sends this time with the message, because writer and readers may know different times of acceptance by the gateway.
  */
-export const placeOf = (id: MessageId, leftAt: Time): Time => Math.max(id, leftAt - DELAYED_MESSAGE_TIME_SHIFT_MS);
+export const placeOf = (id: MessageId, leftAt: Time): Time =>
+  Math.max(id, leftAt - SORT_DELAYED_MESSAGE_BEFORE_SENDING_TIME_BY_MS);
 
 /**
  * The time by which a message is sorted once the gateway has accepted it. If the gateway accepted it long after it was sent, the message
  * moves to shortly before the time of acceptance, because readers see it there.
  */
 export const placeTaken = (place: Time, takenAt: Time): Time =>
-  takenAt - place > MAX_MESSAGE_TIME_DIFFERENCE_MS
-    ? takenAt - 2 * DELAYED_MESSAGE_TIME_SHIFT_MS
+  takenAt - place > MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS
+    ? takenAt - 2 * SORT_DELAYED_MESSAGE_BEFORE_SENDING_TIME_BY_MS
     : Math.min(place, takenAt);
 
 type Placed = Pick<ChatMessage, 'id' | 'claimedId' | 'causalEntry'>;
 
-/** The time at which a message was written, as far as this device knows. */
+/** The time by which a message is sorted. Usually, that is when it was written. */
 export const shownAt = ({ id, claimedId = id, causalEntry }: Placed): number => causalEntry?.wallTime ?? claimedId;
 
 /**
@@ -48,7 +49,7 @@ export const isWaiting = ({ isSelf, isSystem, recalled, status, takenAt }: ChatM
 function wallTime(message: ChatMessage): number {
   if (isWaiting(message)) return Number.MAX_SAFE_INTEGER;
   const time = shownAt(message);
-  return time > MIN_TIMESTAMP_MESSAGE_ID ? time : 0;
+  return time > MIN_MESSAGE_ID_THAT_IS_A_TIMESTAMP ? time : 0;
 }
 
 const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEntry?.senderDid ?? senderDid;

@@ -4,7 +4,7 @@ const MESSAGE_STATUS_ORDER: Record<MessageStatus, number> = { failed: 0, sending
 
 /**
  * The new status of a message that the user has sent. It only moves forward, so a delivered message never becomes failed. Only a failed one
- * can be sent again.
+ * can become "sending" again.
  */
 export function advanceStatus(old: MessageStatus | undefined, next: MessageStatus): MessageStatus {
   return old && MESSAGE_STATUS_ORDER[next] < MESSAGE_STATUS_ORDER[old] ? old : next;

@@ -25,8 +25,8 @@ export function messagesToResend(thread: Thread, gaps: readonly Gap[], memberDid
 }
 
 /**
- * The signal that tells a reader which missing messages this app cannot send them any more. Undefined if it can send all of them. The
- * reader's app then shows that messages are lost, except in conversations with disappearing messages.
+ * The signal that tells a reader which missing messages this app cannot send them any more. Undefined if it can send all of them. If this
+ * app has lost a message, the reader's app shows that, except in conversations with disappearing messages.
  */
 export function answerToGaps(
   thread: Thread,

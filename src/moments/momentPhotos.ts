@@ -9,7 +9,7 @@ import { isConnected } from '../messaging/session';
 import type { MomentPost } from '../protocol/moments';
 
 /** An upload waits this long for the connection to the gateway, because the user may have just opened the app. */
-const PHOTO_UPLOAD_CONNECTION_TIMEOUT_MS = 2_000;
+const MAX_WAIT_FOR_GATEWAY_BEFORE_PHOTO_UPLOAD_MS = 2_000;
 
 type Deps = App & { now(): number; prepare(file: File): Promise<PreparedFile> };
 
@@ -30,7 +30,8 @@ export function createMomentPhotos({ store, services, now, prepare }: Deps) {
   async function upload(photo: PreparedFile): Promise<MediaDescriptor> {
     const { session } = services;
     const isReady =
-      isConnected(store.get(), session) || (await session?.gateway.waitForAuth(PHOTO_UPLOAD_CONNECTION_TIMEOUT_MS));
+      isConnected(store.get(), session) ||
+      (await session?.gateway.waitForAuth(MAX_WAIT_FOR_GATEWAY_BEFORE_PHOTO_UPLOAD_MS));
     if (session && isReady) return uploadPicture(session.gateway, photo);
     // Without friends, nobody can see the photo yet, so it is only stored on this device.
     if (!selectFriends(store.get()).length) return describeLocalPhoto(photo, now());

@@ -32,7 +32,7 @@ import {
   type NewMomentsEvent,
 } from '../protocol/controls/momentsEvent';
 import {
-  MAX_LIKES_OR_COMMENTS_PER_POST,
+  MAX_LIKES_OR_COMMENTS_SENT_WITH_POST,
   type MomentComment,
   type MomentPost,
   type MomentVisibility,
@@ -49,16 +49,13 @@ import { createSentPosts } from './sentPosts';
 import { withoutDeleted } from './withoutDeleted';
 
 /** A friend's requests for the user's posts are answered at most this often. */
-const MIN_FEED_ANSWER_INTERVAL_MS = 5_000;
+const IGNORE_REPEATED_FEED_REQUESTS_OF_FRIEND_FOR_MS = 5_000;
 /** Friends who are offline are asked for their posts at most this often, because each request takes space in their mailbox. */
-const MIN_OFFLINE_FRIEND_REQUEST_INTERVAL_MS = 3_600_000;
+const MIN_INTERVAL_OF_FEED_REQUESTS_TO_OFFLINE_FRIEND_MS = 3_600_000;
 const LAST_FEED_REQUEST_TIMES_STORAGE_KEY = 'halvex_moments_asked_v1';
-/**
- * Limits the size of the answer to a friend who requests posts. Friends' apps ignore longer answers, and a slow connection would be busy
- * with them for a long time.
- */
-const MAX_CHARS_PER_FEED_ANSWER = 200_000;
-const MAX_PARALLEL_FEED_REQUESTS = 6;
+/** Limits the size of the answer to a friend who requests posts. A longer answer would keep a slow connection busy for a long time. */
+const MAX_CHARS_PER_ANSWER_TO_FEED_REQUEST = 200_000;
+const MAX_FRIENDS_ASKED_FOR_POSTS_IN_PARALLEL = 6;
 
 export type MomentDraft = {
   text: string;
@@ -183,14 +180,14 @@ export function createMomentsActions(deps: Deps) {
 
   /** The posts that a friend may see, with their newest likes and comments, because receivers accept only a limited number. */
   function answerFor(viewer: Did, since: number): MomentPost[] {
-    let room = MAX_CHARS_PER_FEED_ANSWER;
+    let room = MAX_CHARS_PER_ANSWER_TO_FEED_REQUEST;
     return services.momentsStore
       .getVisiblePostsForPeer(viewer, since, MAX_POSTS_SENT_PER_FEED_REQUEST)
       .filter(isShareable)
       .map((post) => ({
         ...post,
-        likes: post.likes.slice(-MAX_LIKES_OR_COMMENTS_PER_POST),
-        comments: post.comments.slice(-MAX_LIKES_OR_COMMENTS_PER_POST),
+        likes: post.likes.slice(-MAX_LIKES_OR_COMMENTS_SENT_WITH_POST),
+        comments: post.comments.slice(-MAX_LIKES_OR_COMMENTS_SENT_WITH_POST),
       }))
       .filter((post, index) => {
         room -= jsonOf(post).length;
@@ -200,7 +197,7 @@ export function createMomentsActions(deps: Deps) {
 
   async function answer(viewer: Did, since: number): Promise<void> {
     const lastAt = answeredAt.get(viewer) ?? Number.NEGATIVE_INFINITY;
-    if (now() - lastAt < MIN_FEED_ANSWER_INTERVAL_MS || !friends().includes(viewer)) return;
+    if (now() - lastAt < IGNORE_REPEATED_FEED_REQUESTS_OF_FRIEND_FOR_MS || !friends().includes(viewer)) return;
     answeredAt.set(viewer, now());
     await photos.uploadAllLocalPhotos().catch((error) => console.warn('[Moments] photos not uploaded yet', error));
     const posts = answerFor(viewer, since);
@@ -356,7 +353,7 @@ export function createMomentsActions(deps: Deps) {
       const { presenceByDid } = store.get();
       const isDue = ({ did }: Contact) =>
         isContactOnline({ did }, presenceByDid) ||
-        now() - (asked[normalizeDid(did)] ?? 0) >= MIN_OFFLINE_FRIEND_REQUEST_INTERVAL_MS;
+        now() - (asked[normalizeDid(did)] ?? 0) >= MIN_INTERVAL_OF_FEED_REQUESTS_TO_OFFLINE_FRIEND_MS;
       const dids = selectFriends(store.get())
         .filter((friend) => isWanted || isDue(friend))
         .map(({ did }) => normalizeDid(did));
@@ -365,7 +362,7 @@ export function createMomentsActions(deps: Deps) {
         const { outcome } = await services.sendControl(did, text);
         if (outcome === 'sent') writeLocalJson(LAST_FEED_REQUEST_TIMES_STORAGE_KEY, { ...readAsked(), [did]: now() });
       };
-      void forEachInParallel(MAX_PARALLEL_FEED_REQUESTS, dids, ask);
+      void forEachInParallel(MAX_FRIENDS_ASKED_FOR_POSTS_IN_PARALLEL, dids, ask);
       return dids.length > 0;
     },
 

@@ -24,7 +24,7 @@ const MAX_PARALLEL_RECIPIENTS_OF_FEED_CHANGES = 6;
 /**
  * A post, comment, like or deletion that could not be sent is given up after this time, because gateways keep envelopes for just as long.
  */
-const UNSENT_FEED_CHANGE_LIFETIME_MS = 30 * 86_400_000;
+const GIVE_UP_UNSENT_FEED_CHANGES_AFTER_MS = 30 * 86_400_000;
 
 export type OutboxEvent = {
   text: string;
@@ -94,7 +94,8 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
       const stored = jobs[job.id];
       if (!stored) return;
       stored.to = meant.filter(isLeft);
-      if (!stored.to.length || clock.isOver(stored.createdAt + UNSENT_FEED_CHANGE_LIFETIME_MS)) delete jobs[job.id];
+      if (!stored.to.length || clock.isOver(stored.createdAt + GIVE_UP_UNSENT_FEED_CHANGES_AFTER_MS))
+        delete jobs[job.id];
     });
     return to.filter(isLeft);
   }

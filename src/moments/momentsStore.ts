@@ -52,7 +52,7 @@ const FEED_SAVE_DELAY_MS = 100;
  * If two tabs save the feed at the same moment, the changes of one are lost. For this time after saving, each tab checks that its changes
  * are still stored, and applies them again if not.
  */
-const FEED_SAVE_CHECK_DURATION_MS = 3_000;
+const CHECK_THAT_FEED_CHANGES_ARE_STILL_STORED_FOR_MS = 3_000;
 
 const MAX_IMAGES_PER_POST = 9;
 const MAX_POST_COMMENT_CHARS = 500;
@@ -100,7 +100,9 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       return feed !== known;
     }
     changes =
-      news === 'cleared' ? [] : changes.filter(({ storedAt }) => now() - storedAt < FEED_SAVE_CHECK_DURATION_MS);
+      news === 'cleared'
+        ? []
+        : changes.filter(({ storedAt }) => now() - storedAt < CHECK_THAT_FEED_CHANGES_ARE_STILL_STORED_FOR_MS);
     const theirs = stored.load(me());
     const feed = withoutDeletedEntries(
       changes.reduce((all, { id, change }) => (stored.isKnown(id) ? all : change(all)), theirs),

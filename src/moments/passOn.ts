@@ -8,21 +8,21 @@ import type { Did } from '../foundation/records';
 import { isPresenceHidden } from '../messaging/receiving/presenceGuard';
 import { deletedName, likeRef } from '../messaging/stored/deletedMoments';
 import { encodeMomentsControl, type MomentsEvent, type NewMomentsEvent } from '../protocol/controls/momentsEvent';
-import { MAX_LIKES_OR_COMMENTS_PER_POST, type MomentPost } from '../protocol/moments';
+import { MAX_LIKES_OR_COMMENTS_SENT_WITH_POST, type MomentPost } from '../protocol/moments';
 import { audienceOf, maySee } from './audience';
 import { findPost, isComment, isPost } from './feedChanges';
 import { isShareable } from './momentPhotos';
 import type { MomentsOutbox } from './momentsOutbox';
 
 /** After likes and comments were passed on to the other friends, new ones are collected for this long and then passed on together. */
-const MIN_COMMENT_FORWARDING_INTERVAL_MS = 5_000;
-const MIN_COMMENT_FORWARDING_DELAY_MS = 500;
+const MIN_INTERVAL_TO_PASS_COMMENTS_TO_OTHER_FRIENDS_MS = 5_000;
+const MIN_DELAY_TO_PASS_COMMENT_TO_OTHER_FRIENDS_MS = 500;
 
 /**
  * The estimated time that this device needs to pass on a friend's deletion to one other friend. If a friend deletes a lot, their next
  * deliveries have to wait for as long as this takes, so that one friend cannot keep the device busy.
  */
-const ESTIMATED_SENDING_TIME_PER_RECIPIENT_MS = 5;
+const ESTIMATED_TIME_TO_SEND_DELETION_PER_RECIPIENT_MS = 5;
 
 type Deps = App & {
   outbox: Pick<MomentsOutbox, 'tell'>;
@@ -50,10 +50,10 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
     for (const old of former) {
       const post = findPost(store.get().moments.posts, old);
       if (!post || !isShareable(post)) continue;
-      const likes = post.likes.filter(({ did }) => !hasLike(old, did)).slice(-MAX_LIKES_OR_COMMENTS_PER_POST);
+      const likes = post.likes.filter(({ did }) => !hasLike(old, did)).slice(-MAX_LIKES_OR_COMMENTS_SENT_WITH_POST);
       const comments = post.comments
         .filter((one) => !old.comments.some(isComment(one)))
-        .slice(-MAX_LIKES_OR_COMMENTS_PER_POST);
+        .slice(-MAX_LIKES_OR_COMMENTS_SENT_WITH_POST);
       if (!likes.length && !comments.length) continue;
       const passOnLater: NewMomentsEvent = { action: 'sync_resp', posts: [{ ...post, likes, comments }], at: now() };
       const words = [...likes.map(({ did, createdAt }) => likeRef(did, createdAt)), ...comments].map((word) =>
@@ -98,7 +98,7 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
       const words = [deletedName(me(), post, gone.word)];
       const to = audienceOf(post, friends());
       await outbox.tell({ text: encodeMomentsControl(told), to, post, words, isLast: true });
-      services.deliveryQueue.charge(by, to.length * ESTIMATED_SENDING_TIME_PER_RECIPIENT_MS);
+      services.deliveryQueue.charge(by, to.length * ESTIMATED_TIME_TO_SEND_DELETION_PER_RECIPIENT_MS);
     },
 
     /** Collects a friend's new like or comment, to send it to the other friends later. `posts` is the feed without it. */
@@ -113,8 +113,8 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
       const comments = post.comments.filter((one) => old.comments.some(isComment(one)));
       before = [...before.filter((one) => !isPost(post)(one)), { ...post, likes, comments }];
       const wait = Math.max(
-        MIN_COMMENT_FORWARDING_DELAY_MS,
-        lastAt + MIN_COMMENT_FORWARDING_INTERVAL_MS - performance.now(),
+        MIN_DELAY_TO_PASS_COMMENT_TO_OTHER_FRIENDS_MS,
+        lastAt + MIN_INTERVAL_TO_PASS_COMMENTS_TO_OTHER_FRIENDS_MS - performance.now(),
       );
       timer ??= setTimeout(
         () => void passOnCollected().catch((error) => console.warn('[Moments] not passed on', error)),

@@ -135,7 +135,7 @@ const RANDOM_ACTIONS: readonly [weight: number, name: string, act: Act][] = [
   [2, RESTARTS, (_, person) => restart(person)],
   [1, MOVES, (_, person, chance) => moveToNewPhone(person, chance)],
 ];
-const ACTIONS_REPEATED_BY_PROBABILITY = RANDOM_ACTIONS.flatMap((one) => Array.from({ length: one[0] }, () => one));
+const RANDOM_ACTIONS_REPEATED_BY_WEIGHT = RANDOM_ACTIONS.flatMap((one) => Array.from({ length: one[0] }, () => one));
 
 const contentOf = (post?: MomentPost): string[] =>
   post ? [...post.comments.map(({ text }) => text), ...post.likes.map(({ did }) => did), post.text].sort() : [];
@@ -160,7 +160,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
   const length = 20 + chance.below(40);
   for (let i = 0; i < length; i++) {
     const person = chance.pick(persons);
-    const [, name, act] = chance.pick(ACTIONS_REPEATED_BY_PROBABILITY);
+    const [, name, act] = chance.pick(RANDOM_ACTIONS_REPEATED_BY_WEIGHT);
     log.push(`${person.user.name} ${name}`);
     const acting = Promise.resolve(act(world, person, chance));
     // The test does not always wait for the end of an action. So the next action, such as closing the page, may begin before that.

@@ -36,7 +36,7 @@ function Buttons({ onError }: { onError(text: string): void }) {
   const t = useT();
   const { platformPush } = useServices();
   const close = useCloseLayer();
-  // Only the leading tab can turn on notifications, because it alone is connected to the gateway.
+  // This sheet turns on notifications only in the leading tab, because that tab alone is connected to the gateway.
   const isLeader = useApp((state) => state.isCryptoLeader);
   const [isBusy, setBusy] = useState(false);
 

@@ -1,4 +1,4 @@
-/** Notifications from an open page. The service worker shows them, so that they stay when the page is closed. */
+/** Notifications from an open page. The service worker shows most of them, so that they stay when the page is closed. */
 import { closeCallNotifications, readyWorker, tellWorker } from '../device/serviceWorker';
 import { callTag, messageTag } from '../device/workerMessages';
 import { translate } from '../foundation/translate';

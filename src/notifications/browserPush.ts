@@ -22,10 +22,10 @@ const PUSH_ENABLED_STORAGE_KEY = 'halvex_push_enabled_v1';
  */
 const PUSH_REFUSED_STORAGE_KEY: LocalKey = 'halvex_push_refused_v1';
 const ENABLE_PUSH_TIMEOUT_MS = 20_000;
-const GATEWAY_REQUEST_TIMEOUT_MS = 8_000;
+const ENABLE_PUSH_GATEWAY_REQUEST_TIMEOUT_MS = 8_000;
 const SERVICE_WORKER_START_TIMEOUT_MS = 10_000;
 const PUSH_SUBSCRIBE_TIMEOUT_MS = 12_000;
-const MISSING_SERVICE_WORKER_TIMEOUT_MS = 250;
+const WAIT_FOR_MISSING_SERVICE_WORKER_MS = 250;
 const [FIRST_RETRY_DELAY_MS, MAX_RETRY_DELAY_MS] = [30_000, 3_600_000];
 
 const isSupported = () => 'Notification' in globalThis && 'serviceWorker' in navigator && 'PushManager' in globalThis;
@@ -63,7 +63,7 @@ async function activeWorker(): Promise<ServiceWorkerRegistration> {
   if (registration.active) return registration;
   const worker = registration.installing ?? registration.waiting;
   if (worker) await workerSettled(worker, SERVICE_WORKER_START_TIMEOUT_MS);
-  else await new Promise((resolve) => setTimeout(resolve, MISSING_SERVICE_WORKER_TIMEOUT_MS));
+  else await new Promise((resolve) => setTimeout(resolve, WAIT_FOR_MISSING_SERVICE_WORKER_MS));
   if (worker?.state === 'redundant') throw new ErrorForUser('push.swReplaced');
   if (worker && worker.state !== 'activated') throw new ErrorForUser('push.swTimeout');
   if (!registration.active) throw new ErrorForUser(worker ? 'push.swFail' : 'push.swMissing');
@@ -83,7 +83,7 @@ async function subscribe(account: Account): Promise<PushEnableResult> {
   const keyAddress = `${account.httpBase}/push/vapid-public-key`;
   const answer = await withTimeout(
     fetchWithTimeout(keyAddress, { cache: 'no-store' }, 0),
-    GATEWAY_REQUEST_TIMEOUT_MS,
+    ENABLE_PUSH_GATEWAY_REQUEST_TIMEOUT_MS,
     'push.vapidTimeout',
   );
   if (!answer.ok) return refuse('push.noVapid');
@@ -107,7 +107,7 @@ async function subscribe(account: Account): Promise<PushEnableResult> {
 
   const taken = await withTimeout(
     postSubscription(account, subscription.toJSON()),
-    GATEWAY_REQUEST_TIMEOUT_MS,
+    ENABLE_PUSH_GATEWAY_REQUEST_TIMEOUT_MS,
     'push.registerTimeout',
   );
   if (!taken.ok) {

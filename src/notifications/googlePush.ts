@@ -42,6 +42,7 @@ export function createGooglePush(account: () => Account | null, native: NativeBr
       console.info('[NativePush] FCM token subscribed to gateway successfully');
     } else if (answer?.status === 401 && triesLeft > 1)
       setTimeout(() => void subscribeToken(token, triesLeft - 1), PUSH_REGISTRATION_RETRY_INTERVAL_MS);
+    else status = translate('push.subscribeFail');
   }
 
   /** Tells the app that a push was received or tapped, so that it fetches new messages. */
@@ -78,7 +79,7 @@ export function createGooglePush(account: () => Account | null, native: NativeBr
 
   return {
     /** The state of Google's push service, as a text for the user. */
-    status: () => (readLocal(GOOGLE_PUSH_TOKEN_STORAGE_KEY) ? translate('push.fcmSynced') : status),
+    status: () => status,
 
     isAllowed: () => isGranted('checkPermissions'),
     askPermission: () => isGranted('requestPermissions'),

@@ -14,7 +14,7 @@ export type NotificationRequest = {
   id?: number;
   title: string;
   body: string;
-  /** The notification channel in the phone's settings. Browsers only use it to recognise calls, by "quor_incoming_calls". */
+  /** The notification channel in the phone's settings. Browsers only use it to recognise calls. */
   channelId?: string;
   /** The DID of the person or group whose conversation opens when the notification is tapped. */
   threadId?: Did;
@@ -29,7 +29,7 @@ export type NotificationRequest = {
 export const isCallRequest = ({ channelId }: NotificationRequest): boolean =>
   channelId === 'quor_incoming_calls' || channelId === 'calls';
 
-/** What the code for notifications can do, in browsers as well as on phones. These functions never throw. */
+/** What the code for notifications can do, in browsers as well as on phones. */
 export type NotificationBackend = {
   enable(): Promise<PushEnableResult>;
   getStatus(): Promise<PushStatus>;
@@ -37,11 +37,11 @@ export type NotificationBackend = {
   /** Registers the push subscription again after each login, because the gateway may have lost it or have a new key. */
   resyncIfGranted(): Promise<void>;
   openNotificationSettings(): Promise<void>;
-  /** Shows a notification. Resolves with its id, or undefined if it was not shown. */
+  /** Shows a notification. Resolves with its id, or with undefined if it was not shown or, in a browser, has no id. */
   showNotification(request: NotificationRequest): Promise<number | undefined>;
   cancelNotification(id: number): Promise<void>;
   cancelCallNotifications(): Promise<void>;
-  /** Closes the notifications about one conversation, or about all. */
+  /** Closes the notifications about messages of one conversation, or of all. On a phone, always closes all notifications. */
   clearChatNotifications(peerDid?: Did): Promise<void>;
   sendTestNotification(): Promise<void>;
 };

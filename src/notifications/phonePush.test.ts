@@ -57,3 +57,30 @@ test('a phone user who has refused notifications is told where to allow them', a
   expect(await push.enable()).toMatchObject({ ok: false, status: expect.stringContaining('system settings') });
   expect(await push.getStatus()).toMatchObject({ enabled: false, isBlocked: true });
 });
+
+test.each([
+  ['an Android phone, which names the group of each notification', 'group'],
+  ['an iPhone, which names the extra data of each notification', 'extra'],
+] as const)('reading a chat removes its notifications and no others on %s', async (_phone, known) => {
+  const phone = createFakeNativeBridge({ 'LocalNotifications.checkPermissions': { display: 'granted' } });
+  const push = createPhonePush(() => null, phone, createKeepAliveBridge(phone));
+  const argumentsOf = (name: string) => phone.calls.flatMap(([operation, ...args]) => (operation === name ? args : []));
+  for (const [id, threadId] of ['did:quor:b', 'did:quor:c', 'did:quor:B', undefined].entries())
+    await push.showNotification({ id: id + 1, title: 'Tillwick', body: 'New', threadId });
+  const shown = argumentsOf('LocalNotifications.schedule') as { notifications: [{ id: number; [known]: unknown }] }[];
+  phone.answers['LocalNotifications.getDeliveredNotifications'] = {
+    notifications: shown.map(({ notifications: [one] }) => ({ id: one.id, [known]: one[known] })),
+  };
+
+  await push.clearChatNotifications('did:quor:b');
+  expect(argumentsOf('LocalNotifications.removeDeliveredNotificationsById')).toEqual([{ ids: [1, 3] }]);
+  expect(phone.calls).not.toContainEqual(['LocalNotifications.removeAllDeliveredNotifications']);
+  await push.clearChatNotifications();
+  expect(phone.calls).toContainEqual(['LocalNotifications.removeAllDeliveredNotifications']);
+});
+
+test('the notification of an unsent message or ended call is removed although it is already shown', async () => {
+  const phone = createFakeNativeBridge();
+  await createPhonePush(() => null, phone, createKeepAliveBridge(phone)).cancelNotification(7);
+  expect(phone.calls).toEqual([['LocalNotifications.removeDeliveredNotificationsById', { ids: [7] }]]);
+});

@@ -4,7 +4,9 @@ import { KeepAliveBridge } from '../device/keepAliveBridge';
 import { removeLocal, writeLocal } from '../device/localStore';
 import { type NativeBridge, nativeBridge } from '../device/nativeBridge';
 import { closeCallNotifications } from '../device/serviceWorker';
+import { sameDid } from '../foundation/did';
 import { errorMessageFor } from '../foundation/errorMessageFor';
+import type { Did } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import type { Account } from './gatewayPush';
 import { createGooglePush } from './googlePush';
@@ -79,15 +81,23 @@ export function createPhonePush(
       ongoing: ongoing ?? false,
       ...look,
     };
-    const notification = { id: given, title, body, ...about, ...(threadId && { extra: { threadId } }) };
+    // Android's list of shown notifications has their `group`, and that of iPhones their `extra`.
+    const chat = threadId && { extra: { threadId }, group: threadId };
+    const notification = { id: given, title, body, ...about, ...chat };
     await native.call('LocalNotifications', 'schedule', { notifications: [notification] });
     return given;
   }
 
-  const removeDelivered = () =>
-    native.call('LocalNotifications', 'removeAllDeliveredNotifications').catch(() => undefined);
-  const cancelNotification = (id: number) =>
-    native.call('LocalNotifications', 'cancel', { notifications: [{ id }] }).catch(warn('cancelNotification'));
+  const removeAll = () => native.call('LocalNotifications', 'removeAllDeliveredNotifications').catch(() => undefined);
+  /** Removes notifications that are shown. The plugin's operation "cancel" would only stop those that are not shown yet. */
+  const remove = (ids: number[]) => native.call('LocalNotifications', 'removeDeliveredNotificationsById', { ids });
+  const cancelNotification = (id: number) => remove([id]).catch(warn('cancelNotification'));
+
+  async function removeOfChat(did: Did): Promise<void> {
+    const { notifications } = await native.call('LocalNotifications', 'getDeliveredNotifications');
+    const ids = notifications.flatMap(({ id, group, extra }) => (sameDid(group ?? extra?.threadId, did) ? id : []));
+    if (ids.length) await remove(ids);
+  }
 
   async function getStatus(): Promise<PushStatus> {
     const answer = await permission().catch(() => 'prompt');
@@ -124,7 +134,7 @@ export function createPhonePush(
       removeLocal(PHONE_PUSH_ENABLED_STORAGE_KEY);
       void keepAlive.stop();
       void google?.forget();
-      await removeDelivered();
+      await removeAll();
     },
 
     async resyncIfGranted() {
@@ -153,7 +163,7 @@ export function createPhonePush(
       await cancelNotification(CALL_NOTIFICATION_ID);
       await closeCallNotifications();
     },
-    clearChatNotifications: removeDelivered,
+    clearChatNotifications: (did) => (did ? removeOfChat(did).catch(warn('clearChatNotifications')) : removeAll()),
     openNotificationSettings: keepAlive.openNotificationSettings,
   };
 }

@@ -133,7 +133,7 @@ test('a meeting signal with long field names is read like one with short names',
   expect(read({ ...long, action: 'ice', candidate })).toMatchObject({ action: 'ice', candidate });
 });
 
-test('if a friend sends too many Moments posts, pictures or likes, only the allowed number is read', () => {
+test('if a friend sends too many Moments posts or pictures, only the allowed number is read', () => {
   const post = { id: 'p', authorDid: 'a', images: Array(12).fill(photo), likes: [{ did: 'b' }, { did: ' ' }], text: 5 };
   const feed = read({ k: 'moments', action: 'sync_resp', posts: Array(25).fill(post) });
   expect(feed).toMatchObject({ posts: { length: 20, 0: { text: '', images: { length: 9 }, likes: { length: 1 } } } });

@@ -4,7 +4,7 @@
  */
 import type { App } from '../foundation/app';
 
-const SCHEDULED_MESSAGES_CHECK_INTERVAL_MS = 5_000;
+const SEND_DUE_SCHEDULED_MESSAGES_INTERVAL_MS = 5_000;
 
 export function sendScheduled({ services }: App): () => void {
   const look = () =>
@@ -13,7 +13,7 @@ export function sendScheduled({ services }: App): () => void {
       .catch((error) => console.warn('[ScheduledMessages] not sent', error));
   const whenSeen = () => document.hidden || look();
   look();
-  const timer = setInterval(look, SCHEDULED_MESSAGES_CHECK_INTERVAL_MS);
+  const timer = setInterval(look, SEND_DUE_SCHEDULED_MESSAGES_INTERVAL_MS);
   window.addEventListener('focus', look);
   document.addEventListener('visibilitychange', whenSeen);
   return () => {

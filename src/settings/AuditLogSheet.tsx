@@ -28,7 +28,7 @@ const icons = [
   { type: /^/, Icon: Shield },
 ];
 
-/** The log of security events on this device, such as password changes and backups. */
+/** The log of security events on this device, such as backups and newly paired devices. */
 export function AuditLogSheet({ onClose }: { onClose(): void }) {
   const t = useT();
   const { securityAuditLog, overlays } = useServices();

@@ -49,8 +49,8 @@ function ChooseGateway() {
   }
 
   /**
-   * If messages are still waiting to be sent, asks the user whether to change the gateway. The messages would go to the new gateway, where
-   * their recipients may not be.
+   * If messages or other changes are still waiting to be sent, asks the user whether to change the gateway. They would go to the new
+   * gateway, where their recipients may not be.
    */
   async function confirmSwitch(): Promise<boolean> {
     const list = await unheard.list();

@@ -23,7 +23,10 @@ const levelOf = (ratio: number) => STORAGE_WARNINGS.find(({ from }) => ratio >= 
 
 type StorageState = { estimate: StorageEstimate; kept: Freed; old: Freed; isPersisted: boolean };
 
-/** Shows how much storage the app uses, and lets the user free some of it. */
+/**
+ * Shows how much storage the app uses, and lets the user free some of it. If the storage is nearly full, opening the panel already deletes
+ * cached media.
+ */
 export function StoragePanel() {
   const t = useT();
   const { mediaCache, overlays, toast } = useServices();

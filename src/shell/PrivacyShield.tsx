@@ -9,7 +9,7 @@ import { useFileDrop } from '../thread/useFileDrop';
 import styles from './PrivacyShield.module.css';
 
 /** While another window opens, the focus may move back and forth. Without this delay, the cover over the app would flicker. */
-const HIDE_PRIVACY_SCREEN_DELAY_MS = 160;
+const HIDE_PRIVACY_SCREEN_ON_RETURN_DELAY_MS = 160;
 
 /** Covers the app while the user is elsewhere: in the phone's list of apps, and behind other windows. */
 export function PrivacyShield() {
@@ -24,7 +24,7 @@ export function PrivacyShield() {
     };
     const hide = () => {
       clearTimeout(timer);
-      timer = setTimeout(() => store.set('isShielded', false), HIDE_PRIVACY_SCREEN_DELAY_MS);
+      timer = setTimeout(() => store.set('isShielded', false), HIDE_PRIVACY_SCREEN_ON_RETURN_DELAY_MS);
     };
     const follow = () => (document.hidden ? show() : hide());
     document.addEventListener('visibilitychange', follow);

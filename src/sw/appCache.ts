@@ -12,13 +12,13 @@ const INDEX_PATH = '/index.html';
 /** The cache entry that says which build is stored. It is written last, so it never names an incomplete build. */
 const CACHED_BUILD_INFO_PATH = '/kept-build';
 /** If the network does not deliver a file within this time, the cached one is used. */
-const NETWORK_TIMEOUT_MS = 2_500;
+const NETWORK_WAIT_BEFORE_USING_CACHED_FILE_MS = 2_500;
 const MAX_APP_FILES_PER_BUILD = 10_000;
 /**
  * The service worker gives up storing a new build if it has not begun to download another file for this long. That is enough to load one
  * file over a slow connection.
  */
-const APP_FILE_DOWNLOAD_TIMEOUT_MS = 60_000;
+const CANCEL_APP_UPDATE_IF_DOWNLOADS_STALL_FOR_MS = 60_000;
 /**
  * How many files of a new build are downloaded at the same time. Browsers open only six connections to a server, and the open page needs
  * some of them. A lower number would be too slow for a user who waits for the update.
@@ -69,7 +69,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     const fetchFile = async (path: string, cache: RequestCache) => {
       // Requesting a file restarts the timeout after which storing the build is given up.
       clearTimeout(fileTimeout);
-      fileTimeout = setTimeout(() => stopping.abort(), APP_FILE_DOWNLOAD_TIMEOUT_MS);
+      fileTimeout = setTimeout(() => stopping.abort(), CANCEL_APP_UPDATE_IF_DOWNLOADS_STALL_FOR_MS);
       const answer = await fetch(path, { cache, signal: stopping.signal });
       if (answer.status !== 200) throw new Error(`HTTP ${answer.status}`);
       return answer;
@@ -78,8 +78,8 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     if (former?.id === build.id) return true;
     const cache = await caches.open(CACHE_NAME);
     /**
-     * New versions of the files that have the same name in every build, such as the icons. They replace the stored ones when all files are
-     * downloaded.
+     * New versions of the files that have the same name in every build, such as the icons, and files for which there was no space. They are
+     * stored when all files are downloaded.
      */
     const replacing = new Map<string, Response>();
     let isFull = false;
@@ -134,7 +134,10 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     for (const { url } of await cache.keys()) if (!wanted.has(new URL(url).pathname)) await cache.delete(url);
   }
 
-  /** Stores all files of the build. Resolves with false if one could not be fetched. The former build stays stored then. */
+  /**
+   * Stores all files of the build. Resolves with false if one could not be fetched, or if the gateway serves another build. The former
+   * build stays stored then. Resolves with true even if the disk is too full for this build: the page then comes from the network.
+   */
   function storeBuild(): Promise<boolean> {
     storing ??= store()
       .catch(() => false)
@@ -198,10 +201,10 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     const answer = await networkFirst(
       request,
       isOtherPage ? path : INDEX_PATH,
-      NETWORK_TIMEOUT_MS,
+      NETWORK_WAIT_BEFORE_USING_CACHED_FILE_MS,
       isOtherPage ? undefined : isWhole,
     ).catch(offline);
-    isNetworkLate = performance.now() - startedAt >= NETWORK_TIMEOUT_MS;
+    isNetworkLate = performance.now() - startedAt >= NETWORK_WAIT_BEFORE_USING_CACHED_FILE_MS;
     return answer;
   }
 
@@ -224,7 +227,9 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
       if (request.method !== 'GET' || url.origin !== origin) return undefined;
       if (request.mode === 'navigate' || path === '/' || path === INDEX_PATH) return openPage(request, path);
       if (isHashed(path)) return cacheFirst(request, path, waitUntil);
-      return files.has(path) ? networkFirst(request, path, isNetworkLate ? 0 : NETWORK_TIMEOUT_MS) : undefined;
+      return files.has(path)
+        ? networkFirst(request, path, isNetworkLate ? 0 : NETWORK_WAIT_BEFORE_USING_CACHED_FILE_MS)
+        : undefined;
     },
 
     storeBuild,

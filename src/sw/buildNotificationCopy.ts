@@ -21,7 +21,7 @@ export function buildNotificationCopy({ locale, senderDid, isCall, callMode }: C
   return { ...common, body, isCall: true, callMode: isVideo ? 'video' : 'voice' };
 }
 
-/** Shortens a DID for lists and logs. */
+/** Shortens a DID. The app does not call this: it is there for operators who adapt the script with the texts of notifications. */
 export function shortDid(did: unknown): string | null {
   if (typeof did !== 'string' || !did) return null;
   return did.length <= 18 ? did : `${did.slice(0, 12)}…`;

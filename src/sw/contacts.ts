@@ -2,7 +2,7 @@
 import { openSwContactsDb } from '../device/idb';
 import { readList, readText } from '../foundation/readers';
 
-const MAX_KNOWN_GATEWAYS = 100;
+const MAX_GATEWAYS_ASKED_FOR_NOTIFICATION_SENDER = 100;
 
 async function read(store: 'muted' | 'prefs', key: string): Promise<unknown> {
   const request = (await openSwContactsDb()).transaction(store).objectStore(store).get(key);
@@ -19,7 +19,9 @@ export const contacts = {
   isStealthy: async (): Promise<boolean> => (await read('prefs', 'privacy').catch(() => undefined)) === 'stealth',
   /** The gateways that serve the same people as the one from which this service worker was loaded. */
   lookupGateways: async (): Promise<readonly string[]> =>
-    readList(await read('prefs', 'gateways').catch(() => null), MAX_KNOWN_GATEWAYS, (origin) => readText(origin)) ?? [],
+    readList(await read('prefs', 'gateways').catch(() => null), MAX_GATEWAYS_ASKED_FOR_NOTIFICATION_SENDER, (origin) =>
+      readText(origin),
+    ) ?? [],
   isMutedDid: async (did: string): Promise<boolean> =>
     Boolean(did && (await read('muted', did.trim().toLowerCase()).catch(() => false))),
 };

@@ -18,13 +18,13 @@ import type { Contacts } from './contacts';
 import type { Inbox } from './inbox';
 
 const PUSH_NOTIFICATION_ID_PATTERN = /^[\w-]{1,128}$/;
-const MAX_REMEMBERED_PUSH_IDS = 120;
+const MAX_PUSH_NOTIFICATION_IDS_KEPT_TO_DETECT_DUPLICATES = 120;
 /** How long to wait for the gateway to name the sender. After that, the notification is shown without a sender. */
 const NOTIFICATION_SENDER_LOOKUP_TIMEOUT_MS = 3_000;
 /** How long a call rings. */
-const CALL_RING_DURATION_MS = 45_000;
+const IGNORE_DECLINE_IN_CALL_NOTIFICATION_AFTER_MS = 45_000;
 /** How long to wait for a page to answer a message of the service worker. A busy page may need a moment. */
-const PAGE_REPLY_TIMEOUT_MS = 2_000;
+const PAGE_REPLY_TO_SERVICE_WORKER_TIMEOUT_MS = 2_000;
 /** Notifications are shown one after the other. Each one waits at most this long until the browser has shown the one before. */
 const MAX_WAIT_FOR_PREVIOUS_NOTIFICATION_MS = 1_000;
 const NOTIFICATION_ICON = '/icon-192.png';
@@ -106,7 +106,7 @@ export function createNotifications(deps: NotificationsDeps) {
     const isInFront = (window: AppWindow) => window.visibilityState === 'visible' && window.focused;
     if (!all.some(isInFront)) return false;
     return new Promise((resolve) => {
-      setTimeout(resolve, PAGE_REPLY_TIMEOUT_MS, false);
+      setTimeout(resolve, PAGE_REPLY_TO_SERVICE_WORKER_TIMEOUT_MS, false);
       for (const window of all) {
         const { port1, port2 } = new MessageChannel();
         port1.onmessage = () => {
@@ -121,7 +121,7 @@ export function createNotifications(deps: NotificationsDeps) {
   /** Asks all pages which one has the call. Only the page with the call answers. */
   const findPageWithCall = (pages: readonly AppWindow[], chatWith: string) =>
     new Promise<AppWindow | undefined>((resolve) => {
-      setTimeout(resolve, PAGE_REPLY_TIMEOUT_MS);
+      setTimeout(resolve, PAGE_REPLY_TO_SERVICE_WORKER_TIMEOUT_MS);
       for (const page of pages) {
         const { port1, port2 } = new MessageChannel();
         port1.onmessage = () => {
@@ -141,7 +141,8 @@ export function createNotifications(deps: NotificationsDeps) {
     const key = typeof p === 'number' && p !== 0 ? `${w}:p${p}` : w;
     if (handledPushes.has(key)) return false;
     handledPushes.add(key);
-    if (handledPushes.size > MAX_REMEMBERED_PUSH_IDS) handledPushes.delete(handledPushes.values().next().value!);
+    if (handledPushes.size > MAX_PUSH_NOTIFICATION_IDS_KEPT_TO_DETECT_DUPLICATES)
+      handledPushes.delete(handledPushes.values().next().value!);
     return true;
   }
 
@@ -236,7 +237,7 @@ export function createNotifications(deps: NotificationsDeps) {
       if (isCall === true && action === 'decline') {
         await closeAll(isCallTag);
         // The call of an old notification has ended long ago. If a call is ringing now, it is another one, which must not be declined.
-        if (Date.now() - (readTime(dateOfArrival) ?? Date.now()) > CALL_RING_DURATION_MS) return;
+        if (Date.now() - (readTime(dateOfArrival) ?? Date.now()) > IGNORE_DECLINE_IN_CALL_NOTIFICATION_AFTER_MS) return;
         return tellAll({ type: 'DECLINE_CALL', chatWith });
       }
       const pages = (await windows()).filter(isAppPage);

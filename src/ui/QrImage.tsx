@@ -21,7 +21,7 @@ export type QrImageProps = {
  * app needs only two.
  */
 const QR_CODE_MARGIN_SQUARES = 4;
-const SMALL_QR_CODE_MARGIN_SQUARES = 2;
+const QR_CODE_MARGIN_SQUARES_FOR_APP_SCANNER = 2;
 
 function draw(value: string, border: number): { modules: number; path: string } | null {
   let rows: boolean[][];
@@ -40,7 +40,7 @@ function draw(value: string, border: number): { modules: number; path: string } 
 export function QrImage({ value, label, size = 224, glowing = false }: QrImageProps) {
   const t = useT();
   const code = useMemo(
-    () => draw(value, glowing ? SMALL_QR_CODE_MARGIN_SQUARES : QR_CODE_MARGIN_SQUARES),
+    () => draw(value, glowing ? QR_CODE_MARGIN_SQUARES_FOR_APP_SCANNER : QR_CODE_MARGIN_SQUARES),
     [value, glowing],
   );
   if (!code) return <p role="alert">{t('ui.qrTooLong')}</p>;

@@ -6,8 +6,8 @@ const MIN_ON_SCREEN_KEYBOARD_HEIGHT_PX = 100;
 /** Whether an iPhone's status bar can have this height. */
 const isStatusBar = (px: number) => px >= 20 && px <= 140;
 
-const MEASURING_DELAY_AFTER_ROTATION_MS = 120;
-const MEASURING_DELAY_AFTER_KEYBOARD_MS = 150;
+const MEASURE_PAGE_AFTER_ROTATION_DELAY_MS = 120;
+const MEASURE_PAGE_AFTER_KEYBOARD_CLOSES_DELAY_MS = 150;
 
 type Page = Pick<
   Window,
@@ -96,8 +96,8 @@ export function followViewport(page: Page = window): () => void {
   };
   const events = {
     resize: settle,
-    orientationchange: settleAfter(MEASURING_DELAY_AFTER_ROTATION_MS),
-    focusout: settleAfter(MEASURING_DELAY_AFTER_KEYBOARD_MS),
+    orientationchange: settleAfter(MEASURE_PAGE_AFTER_ROTATION_DELAY_MS),
+    focusout: settleAfter(MEASURE_PAGE_AFTER_KEYBOARD_CLOSES_DELAY_MS),
   };
 
   if (isNativeShell()) {

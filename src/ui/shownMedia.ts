@@ -38,7 +38,7 @@ const MAX_PARALLEL_MEDIA_LOADS = 4;
  * After the last component that shows a file has closed, the file stays in memory for this long. So it does not have to be loaded again if
  * the user returns to the chat.
  */
-const UNUSED_MEDIA_LIFETIME_MS = 10_000;
+const KEEP_UNUSED_MEDIA_IN_MEMORY_MS = 10_000;
 const WAITING_VIEW: MediaView = { status: 'waiting' };
 const FILE_VIEW: MediaView = { status: 'file' };
 
@@ -144,7 +144,7 @@ export function createShownMedia({ load }: Deps) {
         if (entry.viewers.size) return;
         // No component needs this file any more, and it is still waiting to be loaded. So do not load it.
         if (queue.includes(entry)) return drop(entry);
-        entry.forget = setTimeout(() => drop(entry), UNUSED_MEDIA_LIFETIME_MS);
+        entry.forget = setTimeout(() => drop(entry), KEEP_UNUSED_MEDIA_IN_MEMORY_MS);
       };
     },
 

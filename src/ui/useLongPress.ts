@@ -2,7 +2,7 @@ import { type MouseEvent, type PointerEvent, type TouchEvent, useEffect, useMemo
 
 const LONG_PRESS_MS = 480;
 /** If the finger moves farther than this, the user is scrolling, and the menu does not open. */
-const MAX_FINGER_MOVE_PX = 10;
+const MAX_FINGER_MOVE_DURING_LONG_PRESS_PX = 10;
 
 /**
  * Event handlers for an element that has a menu. The user can open the menu by a long press with a finger or the mouse, by the right mouse
@@ -40,7 +40,8 @@ export function useLongPress(onLongPress: (() => void) | undefined) {
           timer = setTimeout(open, LONG_PRESS_MS);
         },
         onPointerMove(event: PointerEvent) {
-          if (Math.hypot(event.clientX - start.x, event.clientY - start.y) > MAX_FINGER_MOVE_PX) clearTimeout(timer);
+          if (Math.hypot(event.clientX - start.x, event.clientY - start.y) > MAX_FINGER_MOVE_DURING_LONG_PRESS_PX)
+            clearTimeout(timer);
         },
         onPointerUp: cancel,
         onPointerLeave: cancel,

@@ -114,7 +114,7 @@ test('the vault locks itself after 15 minutes without user activity, even if the
   vault.lock();
 });
 
-test('a password of 6 digits also becomes the PIN of the device, and a PIN that the user sets opens the vault, too', async () => {
+test('a password of 6 digits also becomes the payment PIN, and a PIN with which the password was encrypted opens the vault', async () => {
   const { vault } = createDevice();
   await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', '135790');
   expect(localStorage.getItem('halvex_vault_pin_bridge_v1')).toBeTruthy();

@@ -50,7 +50,7 @@ import {
   vaultRevision,
 } from './vaultRecord';
 
-const DEFAULT_ACCOUNT_LOCK_TIMEOUT_MS = 900_000;
+const DELETE_PASSWORD_FROM_MEMORY_AFTER_INACTIVITY_MS = 900_000;
 /** Names under which a browser may still store an account without encryption. The app only deletes such records. */
 const UNENCRYPTED_ACCOUNT_KEYS: readonly LocalKey[] = [
   'halvex_device_secret_seed_v1',
@@ -106,7 +106,7 @@ export function createAccountVault({
 }: AccountVaultDeps) {
   const signIn = createSignIn({ port, startCrypto });
   let session: Session | null = null;
-  let idleTimeoutMs = DEFAULT_ACCOUNT_LOCK_TIMEOUT_MS;
+  let idleTimeoutMs = DELETE_PASSWORD_FROM_MEMORY_AFTER_INACTIVITY_MS;
   let lastActive = { at: 0, ranFor: 0 };
   let idleTimer: ReturnType<typeof setTimeout> | undefined;
   let stopListening: (() => void)[] = [];
@@ -258,7 +258,7 @@ export function createAccountVault({
     hasVault,
     isSignedOut: isSealed,
     isErased,
-    /** True if the page closed during a sign-in or sign-out, and has left data that must be deleted. */
+    /** True while the account is signed out, erased or not completely signed in. All data except the vault must then be deleted. */
     hasRemnants: (): boolean => isSealed() || isErased(),
     getVaultHints,
     accountInVault,

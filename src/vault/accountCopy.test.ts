@@ -288,11 +288,11 @@ test('the user is warned if contacts were restored from an old copy, and a devic
   const firstDay = Date.now();
   await page.online();
 
+  const kept: Response[] = [];
   /**
    * Installs the account on another phone. `isOld`: the gateway hides its newest copy of the contact list and returns the first one.
    * Returns the friends on that phone, and `told`: the dates of old copies of which the user was warned.
    */
-  const kept: Response[] = [];
   async function arrive(isOld = false) {
     const tellOldPeople = vi.fn<AccountHost['tellOldPeople']>();
     const phone = await newDevice().start(undefined, {

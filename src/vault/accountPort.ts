@@ -5,12 +5,13 @@ export type AccountPort = {
   registerQuorId(quorId: string, did: Did, nickname: string): unknown;
   /** Asks the directory for a person's handle. Null if they have none or the directory does not answer. */
   findHandle(did: Did): Promise<string | null>;
-  /** Updates the given fields of the stored profile and keeps the others. */
+  /** Updates the stored profile, except for a name or picture with a date, which came from the account's copy and is up to date. */
   saveProfile(profile: { nickname: string } & Pick<MovingAccount, 'avatarEmoji' | 'avatarRef'>): unknown;
   /** The stored contact list. Null if none is stored, for example after signing out; a user without contacts has an empty list. */
   loadPeople(): Promise<People | null>;
   /**
-   * Merges these contacts into the stored list and into the one that the app uses now. Conversations stay as they are.
+   * Merges these contacts into the stored list and into the one that the app uses now. Conversations stay, but those with removed people
+   * count as read.
    */
   restorePeople(people: People): Promise<unknown>;
   /**

@@ -80,7 +80,7 @@ async function createAnn({ gateActions }: ReturnType<typeof openPage>): Promise<
   return made.data.mnemonic;
 }
 
-test('signing out deletes everything but the vault in all tabs, and the password restores the account and its friends', async () => {
+test('signing out deletes everything but the vault and settings in all tabs, and the password restores the account and its friends', async () => {
   const page = openPage();
   const mnemonic = await createAnn(page);
   const client = await startClient();
@@ -128,7 +128,7 @@ test('installing another account by its private key replaces the account and the
   expect((await startClient()).identity?.did).toBe(result?.targetDid);
 });
 
-test('installing the same account again by its private key keeps its chats, its friends and the recovery phrase', async () => {
+test('installing the same account again by its private key keeps its friends and the recovery phrase', async () => {
   const page = openPage();
   const mnemonic = await createAnn(page);
   await addFriend(page);

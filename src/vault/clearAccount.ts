@@ -9,9 +9,9 @@ import { removeLocal } from '../device/localStore';
 import { nativeBridge } from '../device/nativeBridge';
 import {
   LOCAL_STORAGE_KEYS_KEPT_FOR_SAME_ACCOUNT,
+  LOCAL_STORAGE_PREFIXES_CLEARED_AT_SIGN_OUT,
+  LOCAL_STORAGE_PREFIXES_KEPT_FOR_SAME_ACCOUNT,
   type LocalKey,
-  PREFIXES_CLEARED_AT_SIGN_OUT,
-  PREFIXES_KEPT_FOR_SAME_ACCOUNT,
   SIGN_OUT_DATABASES,
   SIGN_OUT_DIRECTORIES,
   SIGN_OUT_LOCAL_KEYS,
@@ -24,8 +24,8 @@ import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
 import { forgetPushEndpoint } from './forgetPushEndpoint';
 
-const SIGN_OUT_REQUEST_TIMEOUT_MS = 1_200;
-const CLEAR_ACCOUNT_FROM_MEMORY_TIMEOUT_MS = 1_500;
+const PHONE_AND_SERVER_ANSWER_TIMEOUT_AT_SIGN_OUT_MS = 1_200;
+const CLEAR_STORED_DATA_AT_SIGN_OUT_TIMEOUT_MS = 1_500;
 
 /** Returns the promise's result, or undefined if it fails or takes longer than `ms`. The work itself is not aborted. */
 export const raceWithTimeout = <T>(promise: Promise<T> | undefined, ms: number): Promise<T | undefined> =>
@@ -65,7 +65,7 @@ function removeLocals(keys: readonly LocalKey[], prefixes: readonly string[]): v
  * another account arrives. Synchronous, so that a page that closes cannot leave it to the new account.
  */
 export const clearDataKeptForAccount = (): void =>
-  removeLocals(LOCAL_STORAGE_KEYS_KEPT_FOR_SAME_ACCOUNT, PREFIXES_KEPT_FOR_SAME_ACCOUNT);
+  removeLocals(LOCAL_STORAGE_KEYS_KEPT_FOR_SAME_ACCOUNT, LOCAL_STORAGE_PREFIXES_KEPT_FOR_SAME_ACCOUNT);
 
 /** Deletes the session storage of this tab, which no other tab can reach. */
 export function clearTabStorage(): void {
@@ -73,7 +73,7 @@ export function clearTabStorage(): void {
 }
 
 function clearLocalStorage(): void {
-  removeLocals(SIGN_OUT_LOCAL_KEYS, PREFIXES_CLEARED_AT_SIGN_OUT);
+  removeLocals(SIGN_OUT_LOCAL_KEYS, LOCAL_STORAGE_PREFIXES_CLEARED_AT_SIGN_OUT);
   // Call `reset` for settings, because it also tells the code that uses a setting that it has changed.
   for (const setting of Object.values(deviceSettings)) if (SIGN_OUT_LOCAL_KEYS.includes(setting.key)) setting.reset();
   clearTabStorage();
@@ -85,7 +85,11 @@ function clearLocalStorage(): void {
  */
 async function clearEverythingElse(fetch: typeof fetchWithTimeout): Promise<void> {
   // The caches contain the app's own files. Delete them only if the server can be reached, because the app could not start otherwise.
-  const isThere = await fetch(`${location.origin}/health`, { cache: 'no-store' }, SIGN_OUT_REQUEST_TIMEOUT_MS).then(
+  const isThere = await fetch(
+    `${location.origin}/health`,
+    { cache: 'no-store' },
+    PHONE_AND_SERVER_ANSWER_TIMEOUT_AT_SIGN_OUT_MS,
+  ).then(
     ({ status }) => status < 500,
     () => false,
   );
@@ -120,8 +124,8 @@ export function createClearAccount({
       closeNotifications(),
       nativeBridge.call('LocalNotifications', 'removeAllDeliveredNotifications'),
     ];
-    await raceWithTimeout(Promise.allSettled(outside), SIGN_OUT_REQUEST_TIMEOUT_MS);
-    await raceWithTimeout(resetStores(), CLEAR_ACCOUNT_FROM_MEMORY_TIMEOUT_MS);
+    await raceWithTimeout(Promise.allSettled(outside), PHONE_AND_SERVER_ANSWER_TIMEOUT_AT_SIGN_OUT_MS);
+    await raceWithTimeout(resetStores(), CLEAR_STORED_DATA_AT_SIGN_OUT_TIMEOUT_MS);
     clearLocalStorage();
     closeIdbConnections();
     let isFree: (() => void) | undefined;

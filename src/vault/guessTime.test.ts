@@ -30,7 +30,12 @@ test.each([
     10 * MINUTE,
     ['correct horse', 'zhangwei88', 'sunflower7', 'liverpool1965', 'Dragon!Dragon'],
   ],
-  ['eight random characters are guessed within days', MINUTE, 30 * DAY, ['k7#mQ2x', 'kfjwqpzm', 'tulip window 41']],
+  [
+    'seven or eight random characters, or two words and a number, are guessed within a month',
+    MINUTE,
+    30 * DAY,
+    ['k7#mQ2x', 'kfjwqpzm', 'tulip window 41'],
+  ],
   [
     'long random passwords are not guessed within a lifetime',
     80 * YEAR,

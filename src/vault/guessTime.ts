@@ -5,10 +5,10 @@
 import { normalizePassword, PASSWORD_HASH_ROUNDS } from './passwordBox';
 
 /** A graphics card of 2023 computes 22 billion SHA-256 hashes per second, and each round of the password hash takes two of them. */
-const HASH_ROUNDS_PER_SECOND = 11e9;
+const HASH_ROUNDS_PER_GRAPHICS_CARD_PER_SECOND = 11e9;
 export const ASSUMED_ATTACKER_GRAPHICS_CARDS = 100;
 const ATTACKER_PASSWORD_GUESSES_PER_SECOND =
-  (ASSUMED_ATTACKER_GRAPHICS_CARDS * HASH_ROUNDS_PER_SECOND) / PASSWORD_HASH_ROUNDS;
+  (ASSUMED_ATTACKER_GRAPHICS_CARDS * HASH_ROUNDS_PER_GRAPHICS_CARD_PER_SECOND) / PASSWORD_HASH_ROUNDS;
 
 /** Popular passwords and parts of passwords, which attackers try first. */
 const POPULAR_PASSWORDS = new Set(
@@ -22,7 +22,7 @@ const KEYBOARD_SEQUENCES =
   `12345678901234567890 abcdefghijklmnopqrstuvwxyz a1b2c3d4e5f6g7h8i9j0 1a2b3c4d5e6f7g8h9i0j 147258369 789456123
   qwertyuiopasdfghjklzxcvbnm qwertyuiop[] asdfghjkl;' zxcvbnm,./ qwertzuiop azertyuiop qweasdzxc !@#$%^&*()_+ 1qaz2wsx3edc4rfv5tgb
   !qaz@wsx#edc$rfv qazwsxedcrfvtgb zaq1xsw2cde3vfr4 1q2w3e4r5t6y7u8i9o0p q1w2e3r4t5y6u7i8o9p0`.split(/\s+/);
-const KEYBOARD_SEQUENCES_IN_BOTH_DIRECTIONS = [
+const KEYBOARD_SEQUENCES_FORWARDS_AND_BACKWARDS = [
   ...KEYBOARD_SEQUENCES,
   ...KEYBOARD_SEQUENCES.map((row) => [...row].reverse().join('')),
 ];
@@ -30,7 +30,7 @@ const KEYBOARD_SEQUENCES_IN_BOTH_DIRECTIONS = [
  * The shortest part of a keyboard or alphabet sequence, such as "qwer", that counts as a sequence. Shorter parts occur in many normal
  * words.
  */
-const MIN_SEQUENCE_LENGTH_IN_PASSWORD = 4;
+const MIN_KEYBOARD_SEQUENCE_LENGTH = 4;
 
 /** The length of the longest keyboard or alphabet sequence with which the text begins. 0 if it is too short. */
 function keyboardRunLength(text: string): number {
@@ -38,20 +38,20 @@ function keyboardRunLength(text: string): number {
   let length = 0;
   while (
     length < lower.length &&
-    KEYBOARD_SEQUENCES_IN_BOTH_DIRECTIONS.some((walk) => walk.includes(lower.slice(0, length + 1)))
+    KEYBOARD_SEQUENCES_FORWARDS_AND_BACKWARDS.some((walk) => walk.includes(lower.slice(0, length + 1)))
   )
     length++;
-  return length < MIN_SEQUENCE_LENGTH_IN_PASSWORD ? 0 : length;
+  return length < MIN_KEYBOARD_SEQUENCE_LENGTH ? 0 : length;
 }
 
 /** Shortens repetitions, because they make a password hardly safer: "abcabcabc" becomes "abc". */
 const withoutRepetitions = (text: string) => text.replace(/(..+?)\1+|(.)\2\2+/gsu, '$1$2');
 
 /** Of longer passwords, only this many characters are examined, because the rest does not change the estimate. */
-const MAX_EXAMINED_PASSWORD_LENGTH = 100;
+const MAX_PASSWORD_LENGTH_FOR_STRENGTH_ESTIMATE = 100;
 /** The estimate assumes that an attacker tries this many common words, and combinations of them. */
-const WORDS_IN_ATTACKERS_DICTIONARY = 20_000;
-const AVERAGE_WORD_LENGTH_IN_PASSWORD = 7;
+const WORDS_TRIED_BY_ATTACKER = 20_000;
+const AVERAGE_LENGTH_OF_WORD_IN_PASSWORD = 7;
 
 /**
  * Each word of this list is a letter, followed by all letters that often come after it in English words and Chinese names. In random text,
@@ -77,7 +77,7 @@ function triesForLetters(run: string): number {
   const spellings = isPlain ? 2 : 2 ** run.length;
   if (POPULAR_PASSWORDS.has(letters)) return 50 * spellings;
   const random = 26 ** run.length;
-  const words = WORDS_IN_ATTACKERS_DICTIONARY ** Math.max(1, Math.round(run.length / AVERAGE_WORD_LENGTH_IN_PASSWORD));
+  const words = WORDS_TRIED_BY_ATTACKER ** Math.max(1, Math.round(run.length / AVERAGE_LENGTH_OF_WORD_IN_PASSWORD));
   return spellings * (readsLikeWords(letters) ? Math.min(random, words) : random);
 }
 
@@ -110,7 +110,7 @@ function firstPart(text: string): [part: string, tries: number] {
 
 /** The estimated time to guess this password, in seconds. */
 export function guessTime(password: string): number {
-  let rest = withoutRepetitions(normalizePassword(password).slice(0, MAX_EXAMINED_PASSWORD_LENGTH));
+  let rest = withoutRepetitions(normalizePassword(password).slice(0, MAX_PASSWORD_LENGTH_FOR_STRENGTH_ESTIMATE));
   let allTries = 1;
   const seen = new Set<string>();
   while (rest) {

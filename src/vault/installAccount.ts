@@ -40,7 +40,7 @@ export type ArrivingAccount = ArrivingPassword & {
   /** The recovery phrase, or the private key of an account without one. */
   secret: string;
   quorId?: string;
-  /** True if the user has just chosen this handle, and no account had it before. */
+  /** True if the user has just chosen this handle for the account. */
   isNewHandle?: boolean;
   nickname?: string;
   /** True if the user has already agreed that the account on this device may be replaced. */
@@ -56,7 +56,7 @@ export type InstalledAccount = {
   sameDid: boolean;
   restoredContacts: number;
   /**
-   * True if the account was installed, but its chats could not be stored. The app then tells the user at every start that they are missing.
+   * True if the account was installed, but its chats could not be stored. At its next start, the app tells the user that they are missing.
    */
   lacksHistory?: boolean;
 };
@@ -67,7 +67,9 @@ export type InstallAccountDeps = {
   fetch?: Gateway['fetch'];
   /** Stores the chats and contacts of the new account, except for those that this device already has. */
   restoreHistory(history: RestoredHistory): Promise<{ messages: number; contacts: number }>;
-  /** Asks the directory for this person's handle. Throws if the directory does not answer. */
+  /**
+   * Finds this person's handle on this device or in the directory. Makes one up if they have none. Throws if the directory does not answer.
+   */
   findHandle(did: Did): Promise<string>;
   /** Whether this many bytes fit on the device after the current account's data is deleted. */
   hasRoomFor(bytes: number): Promise<boolean>;
@@ -96,7 +98,7 @@ type Arriving = {
   nickname: string;
   people: People;
   found: DeviceState;
-  /** Encrypts the account into a new vault, which replaces the one on this device. */
+  /** Encrypts the arriving account into a new vault, which replaces the one on this device. */
   lock(arrival?: Arrival): Promise<unknown>;
 };
 

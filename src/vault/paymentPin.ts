@@ -1,4 +1,4 @@
-/** The payment PIN: 6 digits, always the same as the app lock's PIN. Fingerprint or face can replace it. */
+/** The payment PIN: 6 digits. If there is an app lock, its PIN is the same. Fingerprint or face can replace the payment PIN. */
 import { biometricCredential } from './biometricCredential';
 import { appLockPin, isSixDigits, paymentPin } from './storedPins';
 

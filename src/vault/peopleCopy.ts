@@ -15,15 +15,15 @@ import { CONTACT_LIST_DUE_KEY } from './signIn';
 import { type ChosenHandle, chosenHandle, readChosenHandle, waitingCopy } from './vaultRecord';
 
 /** How many times this device merges and uploads the contact list, if other devices upload theirs at the same moment. */
-const MAX_CONTACT_LIST_UPLOAD_ATTEMPTS = 5;
+const MAX_CONTACT_LIST_UPLOAD_ATTEMPTS_IF_DEVICES_CONFLICT = 5;
 
 /**
  * A dishonest gateway could return an old copy of the contact list, in which somebody is still a friend whom the user has blocked since. So
  * each copy has a date. The device that the user is using renews the date every week, and if a restored copy is older than eight days, the user
  * is warned.
  */
-const CONTACT_LIST_RENEWAL_INTERVAL_MS = 7 * 86_400_000;
-const MAX_CONTACT_LIST_AGE_MS = 8 * 86_400_000;
+const RENEW_CONTACT_LIST_BACKUP_AFTER_MS = 7 * 86_400_000;
+const WARN_IF_CONTACT_LIST_BACKUP_OLDER_THAN_MS = 8 * 86_400_000;
 /**
  * A gateway with a wrong clock must not make an old copy of the contact list look new. So the date of a copy is the earlier one of the device's
  * time and the gateway's time, and its age is calculated with the later one.
@@ -51,7 +51,7 @@ export type PeopleCopyDeps = {
   tellOldPeople(madeAt: number): void;
   /** Tells the user that the contact list is too large for the gateway, which keeps the last smaller copy. */
   tellTooManyPeople(): void;
-  /** Called if the user has chosen another handle on another device. */
+  /** Called with the handle in the gateway's copy if no later one was chosen here. This device may have that handle already. */
   takeHandle(handle: ChosenHandle): void;
   /** Whether the user is using this device. If not, other devices have the newer decisions about contacts. */
   isInUse(): boolean;
@@ -68,8 +68,8 @@ type Joined = { people: People; madeAt: number; handle: ChosenHandle | null };
 export type PeopleSync = 'up to date' | 'carried' | 'closed' | 'failed';
 
 /**
- * Removes the members of groups from the contact list before it is uploaded, because they are in each group's log anyway. In an account
- * with many large groups, they would take the space that friends need.
+ * Removes the list of members from each group in the contact list before it is uploaded, because the group's log has it anyway. In an
+ * account with many large groups, these lists would take the space that friends need.
  */
 const withoutMembers = ({ contacts, ...others }: People) => ({
   ...others,
@@ -97,8 +97,8 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
     if (!found || 'noPlace' in found) return found;
     if ('none' in found) return { rev: 0, people: null, madeAt: 0 };
     if (found.sealed === undefined) return known;
-    // If the account's key does not decrypt the gateway's copy of the contact list, the copy is damaged. Another device that has the
-    // contact list replaces the copy with its next upload.
+    // If the account's key does not decrypt the gateway's copy of the contact list, the copy is damaged. Any device that has the contact
+    // list replaces the copy with its next upload.
     const fields = parseFields((await openLongText(found.sealed, seedHex)) ?? '');
     const people = fields && port.readPeople(fields);
     const handle = readChosenHandle(fields?.handle);
@@ -120,7 +120,8 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
   async function fillEmptyList(did: Did, { people, madeAt }: Known): Promise<People | null> {
     const arriving = people ?? port.readPeople(null);
     const own = await mergeIntoDevice(did, arriving);
-    if (own && arriving.contacts.length && ageOf(madeAt) > MAX_CONTACT_LIST_AGE_MS) tellOldPeople(madeAt);
+    if (own && arriving.contacts.length && ageOf(madeAt) > WARN_IF_CONTACT_LIST_BACKUP_OLDER_THAN_MS)
+      tellOldPeople(madeAt);
     return own;
   }
 
@@ -144,7 +145,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
   }
 
   function hasNews(copy: Known, { people, handle }: Joined): boolean {
-    const isDue = isInUse() && Math.abs(ageOf(copy.madeAt)) > CONTACT_LIST_RENEWAL_INTERVAL_MS;
+    const isDue = isInUse() && Math.abs(ageOf(copy.madeAt)) > RENEW_CONTACT_LIST_BACKUP_AFTER_MS;
     const isHandleNews = (handle?.setAt ?? 0) > (copy.handle?.setAt ?? 0);
     return !copy.people || isDue || isHandleNews || !port.areAlike(people, copy.people);
   }
@@ -191,7 +192,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
   return async (gateway: Gateway, { did, exportPrivateKey }: RunningAccount): Promise<PeopleSync> => {
     const seedHex = await exportPrivateKey();
     let isGivenUp = false;
-    for (let round = 0; round < MAX_CONTACT_LIST_UPLOAD_ATTEMPTS; round++) {
+    for (let round = 0; round < MAX_CONTACT_LIST_UPLOAD_ATTEMPTS_IF_DEVICES_CONFLICT; round++) {
       const copy = await read(gateway, did, seedHex);
       if (!copy) return 'failed';
       if ('noPlace' in copy) return storeWithPhrase(did);

@@ -5,8 +5,8 @@ import type { AccountVault } from './AccountVault';
 import { type ClearAccount, raceWithTimeout } from './clearAccount';
 
 /** Wait long for a busy crypto worker: without the account's private key, the contact list cannot be encrypted, and signing out fails. */
-const EXPORT_PRIVATE_KEY_TIMEOUT_MS = 10_000;
-const STOP_APP_TIMEOUT_MS = 10_000;
+const GET_PRIVATE_KEY_AT_SIGN_OUT_TIMEOUT_MS = 10_000;
+const STOP_APP_BEFORE_SIGN_OUT_TIMEOUT_MS = 10_000;
 
 /** Stores unsaved data and stops the signed-in app in this tab. Returns a function that starts it again. */
 export type StopSession = () => Promise<() => void>;
@@ -40,12 +40,12 @@ export function createSignOutWipe({ accountVault, stopSession, clearAccount }: D
      */
     async signOutWipe({ cryptoClient, wipeVault = false }: Options = {}): Promise<boolean> {
       if (wipeVault) {
-        await raceWithTimeout(stopSession(), STOP_APP_TIMEOUT_MS);
+        await raceWithTimeout(stopSession(), STOP_APP_BEFORE_SIGN_OUT_TIMEOUT_MS);
         return endAccountElsewhere(erase);
       }
-      const seedHex = await raceWithTimeout(cryptoClient?.exportPrivateKey(), EXPORT_PRIVATE_KEY_TIMEOUT_MS);
+      const seedHex = await raceWithTimeout(cryptoClient?.exportPrivateKey(), GET_PRIVATE_KEY_AT_SIGN_OUT_TIMEOUT_MS);
       if (!seedHex || !accountVault.hasVault()) return false;
-      const resume = await raceWithTimeout(stopSession(), STOP_APP_TIMEOUT_MS);
+      const resume = await raceWithTimeout(stopSession(), STOP_APP_BEFORE_SIGN_OUT_TIMEOUT_MS);
       return endAccountElsewhere(async () => {
         if (!(await accountVault.sealPeople(seedHex).catch(() => false))) {
           resume?.();
@@ -57,7 +57,7 @@ export function createSignOutWipe({ accountVault, stopSession, clearAccount }: D
       });
     },
 
-    /** Runs at each start of the app. If a page closed during a sign-in or sign-out, deletes the incomplete data that it left. */
+    /** Runs at each start of the app. If nobody is signed in, deletes what an interrupted sign-in or sign-out may have left. */
     finishSignOut: (): Promise<void> =>
       withAccountLock(async () => {
         if (accountVault.isErased()) await erase();

@@ -13,7 +13,7 @@ import type { Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import type { Query } from '../../store/store';
 import { type Filed, fingerprintOf, type MailboxItem, timeWhenSentAgain } from '../mailbox';
-import { type Box, createMailboxRoom, ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES, maxShareFor } from '../mailboxRoom';
+import { type Box, createMailboxRoom, maxShareFor, SILENT_ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES } from '../mailboxRoom';
 import { createFacts } from './mailFacts';
 import {
   EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT,
@@ -167,8 +167,8 @@ export function createCarefulFiling(deps: Deps) {
             .filter(isLeft(did))
             .sort(
               (a, b) =>
-                Number(b.size > ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES) -
-                Number(a.size > ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES),
+                Number(b.size > SILENT_ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES) -
+                Number(a.size > SILENT_ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES),
             ),
         strange: (did) =>
           [...waiting(did, ({ strange }) => strange).reverse(), ...facts.strange(did)].filter(isLeft(did)),

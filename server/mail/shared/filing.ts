@@ -6,7 +6,7 @@
 import type { Did } from '../../../src/foundation/records';
 import { isAway, tookTooLong } from '../../store/postgres/postgresStore';
 import { type Filed, fingerprintOf, RESULT_FOR_FLEETING_SIGNAL } from '../mailbox';
-import { MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON, NEARLY_EMPTY_MAILBOX_USED_SHARE } from '../mailboxRoom';
+import { MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON, NO_STRANGER_CHECK_BELOW_USED_MAILBOX_SHARE } from '../mailboxRoom';
 import { createCarefulFiling, type Filing, type FilingDeps, type Outcome } from './carefulFiling';
 import { createEnvelopeQueue, createFriendsFirstQueue, type EnvelopeQueue } from './envelopeQueues';
 import {
@@ -43,7 +43,7 @@ const MAX_RECIPIENTS_PER_ENVELOPE_BATCH = 3_000;
  * How many recipients the envelopes of one batch may have together if `carefulFiling` stores it. These are fewer than in other batches,
  * because `carefulFiling` checks each mailbox for free space, which is slow.
  */
-const MAX_RECIPIENTS_PER_CAREFUL_BATCH = 500;
+const MAX_RECIPIENTS_PER_ENVELOPE_BATCH_STORED_WITH_CHECKS = 500;
 const MAX_ENVELOPE_BATCH_BYTES = 2 * 1024 * 1024;
 /**
  * Envelopes from this size on wait in a queue of their own, because the database needs as much time for one of them as for hundreds of
@@ -51,21 +51,21 @@ const MAX_ENVELOPE_BATCH_BYTES = 2 * 1024 * 1024;
  */
 const MIN_ENVELOPE_BYTES_FOR_SLOW_QUEUE = 16_384;
 /** If storing a batch of large envelopes took longer than this, the next large ones may have to wait, see `pauseAfterSlowBatch`. */
-const MIN_SLOW_BATCH_DURATION_MS = 20;
-const MAX_PAUSE_AFTER_SLOW_BATCH_MS = 1_000;
+const PAUSE_AFTER_ENVELOPE_BATCH_SLOWER_THAN_MS = 20;
+const MAX_PAUSE_AFTER_SLOW_ENVELOPE_BATCH_MS = 1_000;
 /**
  * While more envelopes are waiting than fit into one batch, an envelope to more recipients than this has to wait in the queue for large
  * envelopes, even if it is small.
  */
-const MAX_RECIPIENTS_FOR_FAST_QUEUE = 50;
+const MAX_RECIPIENTS_PER_ENVELOPE_IN_FAST_QUEUE = 50;
 /**
  * While a person is connected, their mailbox counts as nearly empty until it has this share of the envelopes that it can have. The limit is
  * higher than for others, because apps read envelopes as soon as they arrive, but confirm them only now and then.
  */
-const NEARLY_EMPTY_MAILBOX_SHARE_WHILE_ONLINE = 0.2;
+const MAX_USED_SHARE_OF_NEARLY_EMPTY_MAILBOX_WHILE_OWNER_ONLINE = 0.2;
 const POSTGRES_UNIQUE_VIOLATION_ERROR_CODE = '23505';
 /** For this long after a mailbox was full, `carefulFiling` handles all new envelopes for its owner. */
-const FULL_MAILBOX_REMEMBERED_MS = 5_000;
+const CHECK_FORMERLY_FULL_MAILBOX_CAREFULLY_FOR_MS = 5_000;
 const MAX_REMEMBERED_FULL_MAILBOXES = 10_000;
 
 type Piece = { from: number; length: number };
@@ -210,7 +210,7 @@ export async function createFiling(deps: FilingDeps) {
 
   const fileByRules = createBatchQueue(
     createFriendsFirstQueue(postgres.query, divide),
-    MAX_RECIPIENTS_PER_CAREFUL_BATCH,
+    MAX_RECIPIENTS_PER_ENVELOPE_BATCH_STORED_WITH_CHECKS,
     (batch) =>
       careful.file(
         batch,
@@ -245,7 +245,7 @@ export async function createFiling(deps: FilingDeps) {
       if (allowances.hasRoom(sender, size))
         for (const [did, one] of results)
           if ('stored' in one && (one.dropped || !one.stored))
-            carefulPeople.get(did)!.until = performance.now() + FULL_MAILBOX_REMEMBERED_MS;
+            carefulPeople.get(did)!.until = performance.now() + CHECK_FORMERLY_FULL_MAILBOX_CAREFULLY_FOR_MS;
       if (carefulPeople.size > MAX_REMEMBERED_FULL_MAILBOXES)
         for (const did of carefulPeople.keys()) if (!needsCare(did)) carefulPeople.delete(did);
     }
@@ -309,9 +309,12 @@ export async function createFiling(deps: FilingDeps) {
   const mostInBox = () => ({
     count:
       Math.floor(
-        Math.min(MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON, settings.mailboxCount * NEARLY_EMPTY_MAILBOX_USED_SHARE),
+        Math.min(
+          MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON,
+          settings.mailboxCount * NO_STRANGER_CHECK_BELOW_USED_MAILBOX_SHARE,
+        ),
       ) - 1,
-    bytes: Math.floor(settings.mailboxBytes * NEARLY_EMPTY_MAILBOX_USED_SHARE),
+    bytes: Math.floor(settings.mailboxBytes * NO_STRANGER_CHECK_BELOW_USED_MAILBOX_SHARE),
   });
 
   /**
@@ -319,7 +322,7 @@ export async function createFiling(deps: FilingDeps) {
    */
   async function fileQuickly(batch: readonly Filing[]): Promise<Outcome> {
     const most = mostInBox();
-    const mostThere = Math.floor(settings.mailboxCount * NEARLY_EMPTY_MAILBOX_SHARE_WHILE_ONLINE);
+    const mostThere = Math.floor(settings.mailboxCount * MAX_USED_SHARE_OF_NEARLY_EMPTY_MAILBOX_WHILE_OWNER_ONLINE);
     const boxes = new Map<Did, { count: number; bytes: number; quiet: number; lasting: number }>();
     const mail: Row[] = [];
     const apart: { id: number; filing: Filing; text: Piece }[] = [];
@@ -435,10 +438,10 @@ export async function createFiling(deps: FilingDeps) {
    * database writes everything to one disk, and small envelopes have the disk to themselves during the pause.
    */
   function pauseAfterSlowBatch(ms: number) {
-    const isNeeded = hasOthers && ms > MIN_SLOW_BATCH_DURATION_MS;
+    const isNeeded = hasOthers && ms > PAUSE_AFTER_ENVELOPE_BATCH_SLOWER_THAN_MS;
     hasOthers = false;
     return isNeeded
-      ? new Promise((resolve) => setTimeout(resolve, Math.min(ms, MAX_PAUSE_AFTER_SLOW_BATCH_MS)))
+      ? new Promise((resolve) => setTimeout(resolve, Math.min(ms, MAX_PAUSE_AFTER_SLOW_ENVELOPE_BATCH_MS)))
       : undefined;
   }
   const small = createBatchQueue(createEnvelopeQueue(), MAX_RECIPIENTS_PER_ENVELOPE_BATCH, fileQuick);
@@ -457,7 +460,8 @@ export async function createFiling(deps: FilingDeps) {
 
   return async (filing: Filing): Promise<Results> => {
     const { size, recipients } = filing;
-    const isMuch = underWay > MAX_RECIPIENTS_PER_ENVELOPE_BATCH && recipients.length > MAX_RECIPIENTS_FOR_FAST_QUEUE;
+    const isMuch =
+      underWay > MAX_RECIPIENTS_PER_ENVELOPE_BATCH && recipients.length > MAX_RECIPIENTS_PER_ENVELOPE_IN_FAST_QUEUE;
     const usual = size >= MIN_ENVELOPE_BYTES_FOR_SLOW_QUEUE || isMuch ? large : small;
     hasOthers ||= usual === small;
     underWay += recipients.length;

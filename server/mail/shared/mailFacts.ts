@@ -1,17 +1,17 @@
 import type { Did } from '../../../src/foundation/records';
 import type { Query, Value } from '../../store/store';
 import {
-  ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES,
   MAX_ENVELOPES_REMOVED_FROM_FULL_MAILBOX,
   type MailFacts,
+  SILENT_ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES,
 } from '../mailboxRoom';
 import { listOf } from './statements';
 
 /** Reads the envelopes that may be removed from full mailboxes, in the order in which they are removed. */
-const FIND_REMOVABLE_ENVELOPES_SQL = `
+const FIND_REMOVABLE_ENVELOPES_IN_FULL_MAILBOXES_SQL = `
   SELECT recipient, letter, size, quiet, strange FROM (
     SELECT recipient, n AS letter, size, quiet, strange, row_number() OVER (
-      PARTITION BY recipient, quiet ORDER BY quiet = 1 AND size > ${ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES} DESC, CASE quiet WHEN 1 THEN n ELSE -n END
+      PARTITION BY recipient, quiet ORDER BY quiet = 1 AND size > ${SILENT_ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES} DESC, CASE quiet WHEN 1 THEN n ELSE -n END
     ) AS place
     FROM mail WHERE recipient = ANY (CAST(? AS text[])) AND (quiet = 1 OR strange = 1)
   ) AS ordered WHERE place <= ${MAX_ENVELOPES_REMOVED_FROM_FULL_MAILBOX} ORDER BY recipient, place`;
@@ -95,7 +95,7 @@ export function createFacts(query: Query) {
     async lookUp() {
       const [full, pairs, strangers] = [unanswered(boxes), unanswered(friends), unanswered(known)];
       const searched = unanswered(expired);
-      await fill(boxes, full, FIND_REMOVABLE_ENVELOPES_SQL);
+      await fill(boxes, full, FIND_REMOVABLE_ENVELOPES_IN_FULL_MAILBOXES_SQL);
       await fill(expired, searched, FIND_EXPIRED_ENVELOPES_SQL, expiredAt);
       if (pairs.length) {
         const found = await friendsAmong(query, pairs);

@@ -15,7 +15,7 @@ import { DAY_MS, keyOf, type Mailbox, sizeOf, type Wake } from '../mailbox';
 import type { FilingDeps } from './carefulFiling';
 import { createFiling } from './filing';
 import { createPlaces } from './places';
-import { createReading, MAX_MAILBOXES_CHECKED_PER_QUERY } from './reading';
+import { createReading, MAX_MAILBOXES_CHECKED_FOR_ENVELOPES_PER_QUERY } from './reading';
 import { createRemoving } from './removing';
 import { createLoop, listOf } from './statements';
 import { createWakes } from './wakes';
@@ -66,7 +66,7 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
    */
   const lookForMissed = createLoop(
     () =>
-      inPieces([...sockets().dids()], MAX_MAILBOXES_CHECKED_PER_QUERY, async (dids) => {
+      inPieces([...sockets().dids()], MAX_MAILBOXES_CHECKED_FOR_ENVELOPES_PER_QUERY, async (dids) => {
         const rows = await postgres.query<{ did: Did; last: number }>(
           'SELECT did, last FROM people WHERE did = ANY (CAST(? AS text[]))',
           listOf(dids),

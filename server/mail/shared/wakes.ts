@@ -11,11 +11,11 @@ import { createLoop, listOf, WITHOUT_DISK_WAIT_SQL } from './statements';
  * If no push notification was sent for an envelope within this time, any gateway may send it. Before that, only the gateway that has
  * accepted the envelope does so, or the one to which the reader is connected.
  */
-const OTHER_GATEWAYS_PUSH_DELAY_MS = 20_000;
+const DELAY_BEFORE_OTHER_GATEWAYS_SEND_PUSH_MS = 20_000;
 const MISSED_PUSHES_CHECK_INTERVAL_MS = 5_000;
 const MAX_MISSED_PUSHES_SENT_PER_CHECK = 500;
 /** Sending a push notification takes less time than this. A gateway that needs longer must have stopped, so another one may send it. */
-const MAX_PUSH_SENDING_TIME_MS = 60_000;
+const OTHER_GATEWAY_MAY_RESEND_UNFINISHED_PUSH_AFTER_MS = 60_000;
 /**
  * SQL that checks whether a time is long ago. A time far in the future counts, too: it was written by a clock that was ahead and has been
  * corrected since.
@@ -25,7 +25,7 @@ const around = (time: number, ms: number) => [time - ms, time + ms] as const;
 const NO_GATEWAY_IS_SENDING_PUSH_SQL = `(waking_since IS NULL OR ${isLongAgo('waking_since')})`;
 
 /** True if the recipient of an envelope is not connected to another gateway. */
-const RECIPIENT_IS_NOT_CONNECTED_ELSEWHERE_SQL = `NOT EXISTS (
+const IS_NOT_CONNECTED_TO_OTHER_GATEWAY_SQL = `NOT EXISTS (
   SELECT 1 FROM people, gateways WHERE did = mail.recipient AND strpos(places, name) > 0 AND name <> ?)`;
 
 type Deps = {
@@ -47,13 +47,13 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
     const rows = await postgres.query<{ recipient: Did; n: number; wake: string }>(
       `WITH unseen AS (
          SELECT recipient, n FROM mail WHERE wake IS NOT NULL AND ${isLongAgo('accepted_at')} AND ${NO_GATEWAY_IS_SENDING_PUSH_SQL}
-           AND (waking_since IS NOT NULL OR ${RECIPIENT_IS_NOT_CONNECTED_ELSEWHERE_SQL})
+           AND (waking_since IS NOT NULL OR ${IS_NOT_CONNECTED_TO_OTHER_GATEWAY_SQL})
          LIMIT ${MAX_MISSED_PUSHES_SENT_PER_CHECK} FOR UPDATE SKIP LOCKED
        )
        UPDATE mail SET waking_since = ? FROM unseen WHERE mail.recipient = unseen.recipient AND mail.n = unseen.n
        RETURNING mail.recipient, mail.n, wake`,
-      ...around(now(), OTHER_GATEWAYS_PUSH_DELAY_MS),
-      ...around(now(), MAX_PUSH_SENDING_TIME_MS),
+      ...around(now(), DELAY_BEFORE_OTHER_GATEWAYS_SEND_PUSH_MS),
+      ...around(now(), OTHER_GATEWAY_MAY_RESEND_UNFINISHED_PUSH_AFTER_MS),
       '',
       now(),
     );
@@ -84,11 +84,11 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
   async function claimWake(recipient: Did, n: number): Promise<boolean> {
     const rows = await postgres.query(
       `UPDATE mail SET waking_since = ?
-       WHERE recipient = ? AND n = ? AND wake IS NOT NULL AND ${NO_GATEWAY_IS_SENDING_PUSH_SQL} AND (? = 1 OR ${RECIPIENT_IS_NOT_CONNECTED_ELSEWHERE_SQL}) RETURNING n`,
+       WHERE recipient = ? AND n = ? AND wake IS NOT NULL AND ${NO_GATEWAY_IS_SENDING_PUSH_SQL} AND (? = 1 OR ${IS_NOT_CONNECTED_TO_OTHER_GATEWAY_SQL}) RETURNING n`,
       now(),
       recipient,
       n,
-      ...around(now(), MAX_PUSH_SENDING_TIME_MS),
+      ...around(now(), OTHER_GATEWAY_MAY_RESEND_UNFINISHED_PUSH_AFTER_MS),
       // A reader who is connected to this gateway gets a push notification, because their app has not responded. If a reader is connected
       // only to another gateway, that gateway decides.
       Number(sockets().isOnline(recipient)),

@@ -22,7 +22,7 @@ const MAX_PARALLEL_FILE_READS_FROM_DATABASE = 2;
  */
 const EVENT_LOOP_ROUNDS_BETWEEN_FILE_READS = 10;
 /** No upload takes longer than this. If a file is still incomplete after this time, its upload has failed, and its pieces are deleted. */
-const UNFINISHED_UPLOAD_LIFETIME_MS = 3_600_000;
+const DELETE_UNFINISHED_UPLOAD_AFTER_MS = 3_600_000;
 
 /** Joins and divides chunks of any size, so that all pieces except the last one have the same size. */
 export async function* inPieces(chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>): AsyncGenerator<Buffer> {
@@ -87,7 +87,7 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
     sweep: () =>
       query(
         'DELETE FROM contents WHERE name IS NULL AND begun_at < ?',
-        clock.earliest() - UNFINISHED_UPLOAD_LIFETIME_MS,
+        clock.earliest() - DELETE_UNFINISHED_UPLOAD_AFTER_MS,
       ),
     async write(chunks, place) {
       const id = randomBytes(12).toString('hex');

@@ -34,8 +34,8 @@ const TABLES_COPIED_FROM_SQLITE_TO_POSTGRES = [
   'text_usage',
 ];
 /** How many bytes and rows one statement copies into PostgreSQL. */
-const MAX_BYTES_COPIED_PER_SQL_STATEMENT = 1024 * 1024;
-const MAX_ROWS_COPIED_PER_SQL_STATEMENT = 1_000;
+const MAX_BYTES_COPIED_INTO_POSTGRES_PER_STATEMENT = 1024 * 1024;
+const MAX_ROWS_COPIED_INTO_POSTGRES_PER_STATEMENT = 1_000;
 
 export type TakenOver = { accounts: number; letters: number; files: number; bytes: number };
 
@@ -57,7 +57,11 @@ async function copyRows(query: Query, table: string, rows: Iterable<unknown>) {
     const text = JSON.stringify(row, (_, value) => withoutNul(value));
     waiting.push(text);
     size += text.length;
-    if (size > MAX_BYTES_COPIED_PER_SQL_STATEMENT || waiting.length >= MAX_ROWS_COPIED_PER_SQL_STATEMENT) await write();
+    if (
+      size > MAX_BYTES_COPIED_INTO_POSTGRES_PER_STATEMENT ||
+      waiting.length >= MAX_ROWS_COPIED_INTO_POSTGRES_PER_STATEMENT
+    )
+      await write();
   }
   await write();
 }

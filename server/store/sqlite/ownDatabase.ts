@@ -12,7 +12,7 @@ import { openSqlite, storeIn } from './sqliteStore';
 /**
  * At this interval, deleted data is removed from the database's journal. Until then, delivered envelopes can still be read from the disk.
  */
-const DATABASE_JOURNAL_CLEANUP_INTERVAL_MS = 600_000;
+const CLEAR_DATABASE_JOURNAL_INTERVAL_MS = 600_000;
 
 /** `onLost` is called when the last changes could not be written. What the gateway has in memory may then differ from the database. */
 type Deps = DatabaseDeps & { durable: boolean; onLost(): void };
@@ -44,7 +44,7 @@ export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
     addUpRoom: async () => {},
     openDisk(allowances) {
       const disk = createDisk({ ...deps, dataDir, sqlite, allowances });
-      chores.every(DATABASE_JOURNAL_CLEANUP_INTERVAL_MS, () => {
+      chores.every(CLEAR_DATABASE_JOURNAL_INTERVAL_MS, () => {
         // Clearing the journal makes its file smaller. On a full disk this is not done, because the file could not grow again.
         if (disk.hasRoomFor('files')) sqlite.clearJournal();
       });

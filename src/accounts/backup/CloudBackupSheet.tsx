@@ -18,7 +18,7 @@ const MIN_CLOUD_BACKUP_PASSWORD_LENGTH = 6;
  * Warn the user when a backup takes this share of the gateway's size limit. The remaining space is enough for the new messages of some
  * months.
  */
-const LARGE_BACKUP_WARNING_SHARE = 0.8;
+const WARN_ABOVE_PART_OF_BACKUP_SIZE_LIMIT = 0.8;
 const CLOSE_BACKUP_SHEET_AFTER_RESTORE_MS = 1_200;
 
 type Tab = 'backup' | 'restore';
@@ -50,7 +50,7 @@ export function CloudBackupSheet({ tab: first = 'backup', onClose }: { tab?: Tab
   useEffect(() => {
     const look = (share: number) => {
       if (share > 1) setRoom(failed('backup.cloudTooLarge'));
-      else if (share > LARGE_BACKUP_WARNING_SHARE)
+      else if (share > WARN_ABOVE_PART_OF_BACKUP_SIZE_LIMIT)
         setRoom({ tone: 'info', key: 'backup.cloudNearlyFull', params: { percent: Math.floor(share * 100) } });
     };
     cloud.shareOfRoom().then(look, () => undefined);

@@ -113,7 +113,7 @@ test('if the user deleted every second message and the others were lost, a resto
   expect(phone.user.asked).toEqual([100]);
 });
 
-test('a restore brings back neither messages that the user deleted while the disk was full nor a draft that may have been sent since', async () => {
+test('messages that the user deleted while the disk was full stay deleted, and a restore brings back no draft that may have been sent since', async () => {
   const phone = await backupDevice([person(BEA, 'Bea')], numbered(T, 200));
   phone.store.set('drafts', { [BEA]: 'see you', [CAL]: 'never sent' });
   const payload = read(await buildBackupPayload(phone, ME, 'Me'));

@@ -30,7 +30,7 @@ function countDurable(messages: readonly ChatMessage[]): number {
   return count;
 }
 
-/** Counts messages that people wrote. Leaves out notices, the assistant's answers, and messages that cannot be decrypted yet. */
+/** Counts messages between people. Leaves out notices, chats with the assistant, and messages that cannot be decrypted yet. */
 export const durableMessageCount = ({ conversations }: Pick<AppState, 'conversations'>): number =>
   Object.entries(conversations)
     .filter(([did]) => !isAgentDid(did))

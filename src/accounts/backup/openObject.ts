@@ -5,7 +5,7 @@ import { type Fields, parseFields } from '../../foundation/readers';
  * For a JSON file that consists mostly of one very long text: its other fields may have this many bytes before that text, and as many after
  * it.
  */
-const MAX_BYTES_BESIDE_CIPHERTEXT = 10_000;
+const MAX_BYTES_BEFORE_OR_AFTER_BACKUP_CIPHERTEXT = 10_000;
 
 export type Opened = { fields: Fields; longText: Blob };
 
@@ -17,11 +17,11 @@ export async function openObject(file: Blob, name: string): Promise<Opened | nul
   await mustBeReadable(file);
   const textAt = async (from: number, to: number) =>
     new TextDecoder('latin1').decode(await file.slice(from, to).arrayBuffer());
-  const head = await textAt(0, MAX_BYTES_BESIDE_CIPHERTEXT);
+  const head = await textAt(0, MAX_BYTES_BEFORE_OR_AFTER_BACKUP_CIPHERTEXT);
   const begin = new RegExp(`"${name}"\\s*:\\s*"`).exec(head);
   if (!begin) return null;
   const start = begin.index + begin[0].length;
-  const restAt = Math.max(start, file.size - MAX_BYTES_BESIDE_CIPHERTEXT);
+  const restAt = Math.max(start, file.size - MAX_BYTES_BEFORE_OR_AFTER_BACKUP_CIPHERTEXT);
   const rest = await textAt(restAt, file.size);
   const length = rest.indexOf('"');
   const fields = parseFields(head.slice(0, start) + rest.slice(length));

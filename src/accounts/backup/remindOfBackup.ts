@@ -1,4 +1,4 @@
-/** Reminds users with many messages or contacts to make a backup, at most once a day. */
+/** Reminds users to make a backup if they have many messages or contacts, or if their last backup is a month old. */
 import { readLocal, writeLocal } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import type { AppState, Services, Store } from '../../foundation/app';

@@ -25,8 +25,8 @@ import {
 const MAX_CONTACTS_PER_DEVICE_SYNC_MESSAGE = 20_000;
 
 /**
- * Whether a text may be a message between the user's own devices. It only looks at the first characters, because it runs for every incoming
- * message.
+ * Whether a text may be a message between the user's own devices. For most texts, the first characters are enough to tell, because this
+ * runs for every incoming message.
  */
 const isForDevices = (text: string): boolean =>
   text.startsWith(SELF_SYNC_PREFIX) ||

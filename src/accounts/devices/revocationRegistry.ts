@@ -1,6 +1,6 @@
 /**
  * Remembers which devices the user has removed. Every check reads the stored list, because other tabs change it. Other devices are not
- * told about a removal yet.
+ * told about a removal yet, so nothing calls `validateIncomingAction` and `executeLocalZeroizeIfRevoked`.
  */
 import { editLocalJson } from '../../device/editLocalJson';
 import { readLocalJson, removeLocal } from '../../device/localStore';
@@ -12,7 +12,7 @@ import type { Did } from '../../foundation/records';
 import { signRecord } from './signRecord';
 
 export const REVOCATION_TOMBSTONES_KEY: LocalKey = 'halvex_revocation_tombstones_v1';
-const MAX_STORED_DEVICE_REMOVALS = 10_000;
+const MAX_DEVICE_REMOVALS_READ_FROM_STORAGE = 10_000;
 /** The stored records that a device deletes after it was removed from the account. */
 const DELETED_WHEN_REVOKED: readonly LocalKey[] = ['halvex_companion_pairing_auth', 'halvex_active_roaming_bundle'];
 
@@ -24,7 +24,7 @@ export type RevocationTombstone = {
   revokedPublicKey: string;
   revokedAt: number;
   reason: string;
-  /** How many times the device has been removed. After a removal, it may be paired and removed again. */
+  /** How many times the device has been removed. Only the latest removal is stored. */
   epoch: number;
   signature: string;
 };
@@ -49,7 +49,7 @@ function readTombstone(value: unknown): RevocationTombstone | null {
 /** Reads the stored removals of devices, and returns them by the id of the device. */
 const readTombstones = (stored: unknown) =>
   new Map(
-    (readList(stored, MAX_STORED_DEVICE_REMOVALS, readTombstone) ?? []).map((tombstone) => [
+    (readList(stored, MAX_DEVICE_REMOVALS_READ_FROM_STORAGE, readTombstone) ?? []).map((tombstone) => [
       tombstone.revokedDeviceId,
       tombstone,
     ]),

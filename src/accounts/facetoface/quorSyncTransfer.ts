@@ -225,7 +225,7 @@ function createQuorSyncTransfer(app: App) {
     }
   }
 
-  /** Warns about photos and files that wait to be sent. They are only on this device, which sends nothing after the account has moved. */
+  /** Warns if messages wait to be sent. Their photos and files are only on this device, which sends nothing after the move. */
   async function mayLeaveWaiting(): Promise<boolean> {
     const { myWaitingPhoto } = store.get();
     const n = selectWaitingCount(store.get()) + (myWaitingPhoto ? 1 : 0);

@@ -19,8 +19,8 @@ const INTRODUCTION_CARDS: readonly Card[] = [
   { Icon: UserRound, title: 'onboarding.profileTitle', text: 'onboarding.profileDesc' },
   { Icon: MessageCircle, title: 'onboarding.s4Title', text: 'onboarding.s4Desc' },
 ];
-const PROFILE_FORM_CARD_INDEX = 2;
-const LAST_INTRODUCTION_CARD_INDEX = INTRODUCTION_CARDS.length - 1;
+const INDEX_OF_INTRODUCTION_CARD_WITH_PROFILE_FORM = 2;
+const INDEX_OF_LAST_INTRODUCTION_CARD = INTRODUCTION_CARDS.length - 1;
 
 /** Four cards that introduce the app to a new user. They cannot be skipped, and come again until the user has finished the last one. */
 export function OnboardingFlow({ onClose }: { onClose(): void }) {
@@ -32,7 +32,7 @@ export function OnboardingFlow({ onClose }: { onClose(): void }) {
 
   function goOn() {
     Haptics.light();
-    if (at < LAST_INTRODUCTION_CARD_INDEX) return setAt(at + 1);
+    if (at < INDEX_OF_LAST_INTRODUCTION_CARD) return setAt(at + 1);
     deviceSettings.isWelcomed.set(true);
     onClose();
   }
@@ -51,7 +51,7 @@ export function OnboardingFlow({ onClose }: { onClose(): void }) {
         title={t(title)}
         text={t(text)}
       >
-        {at === PROFILE_FORM_CARD_INDEX ? (
+        {at === INDEX_OF_INTRODUCTION_CARD_WITH_PROFILE_FORM ? (
           <ProfileSetupForm submitLabel={t('onboarding.profileContinue')} onSaved={() => setAt(at + 1)} />
         ) : (
           <Button
@@ -61,7 +61,7 @@ export function OnboardingFlow({ onClose }: { onClose(): void }) {
             // Ignore the second click of a double click, which would skip the next card of the introduction.
             onClick={(event) => event.detail > 1 || goOn()}
           >
-            {t(at === LAST_INTRODUCTION_CARD_INDEX ? 'onboarding.enter' : 'onboarding.next')}
+            {t(at === INDEX_OF_LAST_INTRODUCTION_CARD ? 'onboarding.enter' : 'onboarding.next')}
           </Button>
         )}
         {at === 0 && (
@@ -76,7 +76,7 @@ export function OnboardingFlow({ onClose }: { onClose(): void }) {
             {t('onboarding.restoreCta')}
           </button>
         )}
-        {at === LAST_INTRODUCTION_CARD_INDEX && (
+        {at === INDEX_OF_LAST_INTRODUCTION_CARD && (
           <button
             type="button"
             className={styles.link}

@@ -8,7 +8,7 @@ import styles from './transfer.module.css';
 import type { AccountTransfer } from './useAccountTransfer';
 
 /** Of a hidden secret, this many characters at its beginning and at its end are visible. */
-const VISIBLE_CHARACTERS_AT_EACH_END = 8;
+const VISIBLE_CHARACTERS_AT_EACH_END_OF_SECRET = 8;
 const BULLETS_SHOWN_IN_PLACE_OF_SECRET = '•'.repeat(32);
 
 /** Shows the recovery phrase or private key of the open account, or opens another account on this device by its key. For advanced users. */
@@ -47,9 +47,9 @@ function Secret({ transfer, secret }: { transfer: AccountTransfer; secret: strin
   const t = useT();
   const { showPrivkeyPlain: isPlain, change } = transfer;
   const masked = [
-    secret.slice(0, VISIBLE_CHARACTERS_AT_EACH_END),
+    secret.slice(0, VISIBLE_CHARACTERS_AT_EACH_END_OF_SECRET),
     BULLETS_SHOWN_IN_PLACE_OF_SECRET,
-    secret.slice(-VISIBLE_CHARACTERS_AT_EACH_END),
+    secret.slice(-VISIBLE_CHARACTERS_AT_EACH_END_OF_SECRET),
   ];
   return (
     <div className={styles.secret}>

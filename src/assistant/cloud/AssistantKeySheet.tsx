@@ -65,8 +65,8 @@ export function AssistantKeySheet({ onClose }: { onClose(): void }) {
         <PasswordField
           label={t('assistantKey.key')}
           autoComplete="off"
-          // While the API key is being tested, its field is read-only. It is not disabled, because a disabled field would lose the keyboard
-          // focus.
+          // While the API key is being tested or stored, its field is read-only. It is not disabled, because a disabled field would lose
+          // the keyboard focus.
           readOnly={busy !== null}
           hint={key ? t('assistantKey.willRead', { service: nameOf(key) }) : t('assistantKey.kept')}
           value={typed}

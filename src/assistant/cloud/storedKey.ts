@@ -4,28 +4,16 @@
  */
 
 import { decryptStoredRecord, encryptRecord, generateWrapKey } from '../../crypto/recordCipher';
-import { buildSettings } from '../../device/buildSettings';
 import type { Kv } from '../../device/kv';
-import { readLocal, removeLocal, writeLocal } from '../../device/localStore';
+import { readLocal, removeLocal } from '../../device/localStore';
 import type { KvKey, LocalKey } from '../../device/persistedNames';
 import { readFields } from '../../foundation/readers';
 
 const ENCRYPTED_KEY_RECORD: KvKey = 'halvex_assistant_key_v1';
 export const AI_API_KEY_STORAGE_KEY: LocalKey = 'halvex_gemini_api_key';
-export const AI_KEY_CLEANUP_FLAG_KEY: LocalKey = 'halvex_ai_key_cleanup_v1';
-
-type Retired = { retiredAssistantKey: string; retiredAssistantKeyPrefix: string };
-
-function isRetired(key: string, { retiredAssistantKey }: Retired): boolean {
-  try {
-    return key === atob(retiredAssistantKey);
-  } catch {
-    return false;
-  }
-}
 
 /** Reads and writes the user's key for a cloud service. None of the methods rejects: if the storage fails, there is no key. */
-export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
+export function createStoredKey(kv: Kv) {
   const { subtle } = crypto;
 
   async function encryptKey(key: string) {
@@ -55,40 +43,18 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
     return opened?.text.trim() ?? '';
   }
 
-  async function runLegacyKeyCleanup(): Promise<void> {
-    if (readLocal(AI_KEY_CLEANUP_FLAG_KEY)) return;
-    try {
-      const key = await read();
-      const { retiredAssistantKeyPrefix: prefix } = retired;
-      if (key && ((prefix && key.startsWith(prefix)) || isRetired(key, retired))) await clearApiKey();
-      writeLocal(AI_KEY_CLEANUP_FLAG_KEY, '1');
-    } catch {
-      // If a revoked API key could not be deleted, the app tries again at its next start.
-    }
-  }
-
   async function clearApiKey(): Promise<void> {
     removeLocal(AI_API_KEY_STORAGE_KEY);
     await kv.delete(ENCRYPTED_KEY_RECORD).catch(() => {});
   }
 
   return {
-    runLegacyKeyCleanup,
     clearApiKey,
 
     /** Returns the user's key for a cloud service, or an empty text if there is none. */
-    async getApiKey(): Promise<string> {
-      await runLegacyKeyCleanup();
-      const key = await read().catch(() => '');
-      if (!key || !isRetired(key, retired)) return key;
-      await clearApiKey();
-      return '';
-    },
+    getApiKey: (): Promise<string> => read().catch(() => ''),
 
     async setApiKey(key: string): Promise<void> {
-      // Delete revoked API keys before the new key is stored. Otherwise the new key could be deleted, too, because it may begin like a
-      // revoked one.
-      await runLegacyKeyCleanup();
       if (!key.trim()) return clearApiKey();
       try {
         await kv.put(ENCRYPTED_KEY_RECORD, await encryptKey(key.trim()));

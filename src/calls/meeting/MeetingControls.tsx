@@ -21,7 +21,7 @@ import type { MeetingUi } from './meetingState';
 
 type Props = { meeting: MeetingUi; onMembers(): void; onEnd(): void };
 
-/** The buttons of a meeting: microphone, camera, screen, whiteboard, members, and leaving. */
+/** The buttons of a meeting: microphone, camera, loudspeaker, screen, whiteboard, members, and leaving. */
 export function MeetingControls({ meeting, onMembers, onEnd }: Props) {
   const t = useT();
   const store = useStore();

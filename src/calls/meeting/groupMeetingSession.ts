@@ -14,7 +14,7 @@ import type { WhiteboardSyncMessage } from './whiteboard/whiteboardMessage';
 export const MAX_MEETING_REMOTE_PEERS = 4;
 const WHITEBOARD_DATA_CHANNEL = 'halvex-whiteboard';
 /** The video quality is lower than in a call, because the video is sent to each participant separately. */
-const MEETING_VIDEO_BIT_RATES = { maxVideoKbps: 260, moderateVideoKbps: 150, poorVideoKbps: 80 };
+const MEETING_VIDEO_BIT_RATES_BY_CONNECTION_QUALITY = { maxVideoKbps: 260, moderateVideoKbps: 150, poorVideoKbps: 80 };
 
 export type GroupMeetingHandlers = {
   onPeerStream(did: Did, stream: MediaStream): void;
@@ -67,7 +67,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
       // Each offer gets a new connection, so it cannot happen that both sides have sent an offer on the same connection.
       withdrawsCrossingOffer: false,
       sendsVideo: true,
-      videoLimits: MEETING_VIDEO_BIT_RATES,
+      videoLimits: MEETING_VIDEO_BIT_RATES_BY_CONNECTION_QUALITY,
       onCandidate: (candidate) => onLocalIce(did, candidate),
       onRemoteStream: (stream) => onPeerStream(did, stream),
       onState: (state) => onPeerState(did, state),

@@ -8,7 +8,7 @@ export type MeetingParticipant = {
   /** The participant's sound and video. A new object replaces the stream when a track is added or removed. */
   readonly stream: MediaStream | null;
   readonly connectionState: RTCPeerConnectionState;
-  /** Whether this participant has joined by voice or by video. Each participant can choose. */
+  /** Whether this participant has joined by voice or by video. This may differ if several members started the meeting. */
   readonly mode: CallMode;
 };
 
@@ -20,7 +20,6 @@ export type MeetingUi = {
   readonly groupName: string;
   readonly mode: CallMode;
   readonly isHost: boolean;
-  /** The DID of the meeting's host. Empty if the host is unknown. */
   readonly hostDid: Did;
   readonly hostName: string;
   /** All participants of the meeting, the user first. */

@@ -7,9 +7,9 @@ import type { MeetingRoom } from './meetingRoom';
 import type { MeetingBanner } from './meetingState';
 
 /** The user is not told about meetings that began longer ago than this. */
-const MAX_ANNOUNCED_MEETING_AGE_MS = 60_000;
+const MAX_MEETING_AGE_TO_NOTIFY_USER_MS = 60_000;
 /** The app waits this long before it tells the user about a new meeting, because a meeting that ends immediately is not worth a notice. */
-const MEETING_NOTIFICATION_DELAY_MS = 1_000;
+const DELAY_BEFORE_NOTIFYING_USER_OF_MEETING_MS = 1_000;
 
 type Deps = Pick<MeetingRoom, 'store' | 'now' | 'banners'> & {
   services: { incoming: Pick<Services['incoming'], 'met'> };
@@ -31,13 +31,13 @@ export function createTellOfMeetings({ store, services, now, banners }: Deps) {
   }
 
   return ({ groupId, startedAt }: MeetingBanner): void => {
-    if (now() - startedAt >= MAX_ANNOUNCED_MEETING_AGE_MS || waiting.has(groupId)) return;
+    if (now() - startedAt >= MAX_MEETING_AGE_TO_NOTIFY_USER_MS || waiting.has(groupId)) return;
     waiting.add(groupId);
     setTimeout(() => {
       waiting.delete(groupId);
       // Read the meeting's banner only after the delay, because the meeting may be over by then.
       const banner = banners.get(groupId);
       if (banner) tell(banner);
-    }, MEETING_NOTIFICATION_DELAY_MS);
+    }, DELAY_BEFORE_NOTIFYING_USER_OF_MEETING_MS);
   };
 }

@@ -73,7 +73,7 @@ export type CryptoEngine = {
   /** The public identity key (Ed25519) in 64 hex digits. */
   identity_ed25519_hex(): string;
 
-  /** The key bundle to publish. Calling this changes nothing. */
+  /** The key bundle to publish. Calling this replaces no prekeys, but creates them if there are none yet. */
   public_bundle(): string;
   /** Whether this device made the key bundle, and not another device with the same account. */
   owns_bundle(bundle: string): boolean;
@@ -125,9 +125,9 @@ export type CryptoEngine = {
   sign_commit(text: string): string;
 };
 
-const EXPIRED_ENCRYPTION_SESSIONS_CLEANUP_INTERVAL_MS = 3_600_000;
+const DELETE_EXPIRED_ENCRYPTION_SESSIONS_EVERY_MS = 3_600_000;
 /** Limits the stored group keys of one sender, because a stranger can send keys for any number of invented groups. */
-const MAX_GROUPS_WITH_KEYS_PER_SENDER = 200;
+const MAX_GROUPS_WITH_STORED_KEYS_PER_SENDER = 200;
 
 const idOf = (text?: string): Bytes | undefined => (text ? bytes(16).read(text) : undefined);
 
@@ -222,8 +222,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
       return prekeys().prekeys.some(({ agreement }) => equal(agreement.public, prekey));
     },
     ensure_prekeys() {
-      if (Math.abs(now() - lastExpiryCheckAt) >= EXPIRED_ENCRYPTION_SESSIONS_CLEANUP_INTERVAL_MS)
-        deleteExpiredSessions();
+      if (Math.abs(now() - lastExpiryCheckAt) >= DELETE_EXPIRED_ENCRYPTION_SESSIONS_EVERY_MS) deleteExpiredSessions();
       const before = prekeys();
       return unused(setPrekeys(refresh(before, random, now()))).length !== unused(before).length;
     },
@@ -303,7 +302,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
       records.set('member', `${group} ${sender}`, next);
       if (known) return;
       const ofSender = records.all('member').filter(([key]) => key.endsWith(` ${sender}`));
-      for (const [key] of ofSender.slice(0, -MAX_GROUPS_WITH_KEYS_PER_SENDER)) records.set('member', key, null);
+      for (const [key] of ofSender.slice(0, -MAX_GROUPS_WITH_STORED_KEYS_PER_SENDER)) records.set('member', key, null);
     },
     group_encrypt(did, plaintext, id) {
       const group = groupId.read(normalizeDid(did));

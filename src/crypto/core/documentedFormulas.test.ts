@@ -1,7 +1,7 @@
 /**
  * Checks that the crypto core and docs/security/crypto.md agree. Ben's side of each conversation is the crypto core.
- * Ann's side is written in this file, from the formulas in the document and with Node's own cryptography. Each must
- * understand the other.
+ * Ann's side is written in this file, from the formulas in the document and with Node's own cryptography, except for
+ * ML-KEM. Each must understand the other.
  */
 import {
   createCipheriv,

@@ -19,7 +19,7 @@ const USED_ONE_TIME_KEY_LIFETIME_MS = 7 * DAY_MS;
 const MAX_KEPT_USED_ONE_TIME_KEYS = 1_000;
 const PUBLISHED_ONE_TIME_KEY_COUNT = 50;
 /** A one-time key is refused after this many handshakes. A few people may pick the same key by chance, but not so many. */
-const MAX_HANDSHAKES_PER_ONE_TIME_KEY = 100;
+const MAX_HANDSHAKES_WITH_SAME_ONE_TIME_KEY = 100;
 
 const prekey = record({ agreement: keyPair, kemSeed: bytes(ML_KEM_BYTES.seed), replacedAt: optional(count) });
 const oneTimeKey = record({
@@ -90,5 +90,5 @@ export const markUsed = (old: Prekeys, used: OneTimeKey, tag: Bytes, nowMs: numb
 export function findSecrets(own: Prekeys, prekey: Uint8Array, oneTime: Uint8Array) {
   const medium = own.prekeys.find((key) => equal(key.agreement.public, prekey));
   const single = own.oneTime.find((key) => equal(key.keys.public, oneTime));
-  return medium && single && single.tags.length < MAX_HANDSHAKES_PER_ONE_TIME_KEY ? { medium, single } : null;
+  return medium && single && single.tags.length < MAX_HANDSHAKES_WITH_SAME_ONE_TIME_KEY ? { medium, single } : null;
 }

@@ -1,6 +1,6 @@
 /**
- * The cryptographic algorithms, each with its standard. Only this file, `curves.ts` and `pbkdf2.ts` call a crypto
- * library. Their functions never pass on a library's own error text.
+ * The cryptographic algorithms, each with its standard. In the crypto core, only this file, `curves.ts` and `pbkdf2.ts`
+ * call a crypto library. Their functions never pass on a library's own error text.
  */
 import { chacha20poly1305 } from '@noble/ciphers/chacha.js';
 import { hkdf as nobleHkdf } from '@noble/hashes/hkdf.js';

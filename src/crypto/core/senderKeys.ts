@@ -33,15 +33,15 @@ import { equal, keyPair, open, type RandomBytes, seal } from './primitives';
  * A replaced sender key is kept this long, because messages that were encrypted with it may wait in a mailbox for 30
  * days.
  */
-const REPLACED_SENDER_KEY_LIFETIME_MS = 30 * 86_400_000;
+const DELETE_REPLACED_KEYS_OF_GROUP_MEMBERS_AFTER_MS = 30 * 86_400_000;
 /** How many sender keys of one group member are kept: the latest 5 however old they are, and never more than 100. */
 const [MIN_KEPT_SENDER_KEYS, MAX_KEPT_SENDER_KEYS] = [5, 100];
 /** The ids of this many decrypted messages are stored with each sender key, to recognise copies. */
-const MAX_MESSAGE_IDS_PER_SENDER_KEY = 32;
+const MAX_REMEMBERED_MESSAGE_IDS_PER_SENDER_KEY = 32;
 /**
  * A member who receives a sender key can also decrypt this many messages that were sent before the key was handed out.
  */
-const OLDER_MESSAGES_READABLE_WITH_KEY = 200;
+const OLDER_MESSAGES_READABLE_WITH_RECEIVED_SENDER_KEY = 200;
 
 export const ownKeyCodec = record({
   id: bytes(16),
@@ -139,7 +139,8 @@ export function acceptDistribution(known: MemberKeys, d: Distribution, nowMs: nu
     .map((key) => ({ ...key, replacedAt: key.replacedAt ?? nowMs }))
     .filter(
       ({ replacedAt }, i) =>
-        known.length - i < MIN_KEPT_SENDER_KEYS || isWithin(REPLACED_SENDER_KEY_LIFETIME_MS, replacedAt, nowMs),
+        known.length - i < MIN_KEPT_SENDER_KEYS ||
+        isWithin(DELETE_REPLACED_KEYS_OF_GROUP_MEMBERS_AFTER_MS, replacedAt, nowMs),
     );
   const { chain_id: id, signer, chain } = d;
   const added = { id, signer, first: chain.n, chain, skipped: [], opened: '', replacedAt: null };
@@ -170,7 +171,8 @@ export function sealForGroup(
     framedHead('halvex/sk/aad/1', head),
     utf8(plaintext),
   );
-  const shared = next.n - own.shared.n > OLDER_MESSAGES_READABLE_WITH_KEY ? nextOf(own.shared) : own.shared;
+  const shared =
+    next.n - own.shared.n > OLDER_MESSAGES_READABLE_WITH_RECEIVED_SENDER_KEY ? nextOf(own.shared) : own.shared;
   return {
     own: { ...own, next, shared },
     ciphertext: { ...head, ct, signature: sign(own.signing, framedHead(GROUP_MESSAGE_SIGNATURE_LABEL, head, ct)) },
@@ -190,7 +192,7 @@ export function openFromGroup(known: MemberKeys, message: GroupCiphertext): { kn
   if (!verifies(message.signature, framedHead(GROUP_MESSAGE_SIGNATURE_LABEL, message, message.ct), key.signer))
     throw new CryptoError('signature verification failed');
   if (message.n < key.first) throw new CryptoError('group key begins later');
-  const opened = addOpened(key.opened, message.id, MAX_MESSAGE_IDS_PER_SENDER_KEY);
+  const opened = addOpened(key.opened, message.id, MAX_REMEMBERED_MESSAGE_IDS_PER_SENDER_KEY);
 
   const { messageKey, ...rest } = takeKey(key.chain, key.skipped, message.n, key.id);
   const box = keyAndNonceOf(messageKey, message.id, GROUP_MESSAGE_KEY_DERIVATION_LABEL);

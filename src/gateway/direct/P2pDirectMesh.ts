@@ -1,6 +1,6 @@
 /**
  * Direct connections (WebRTC) to other people's devices, one for each person. This file does not know what is sent over them. The signals
- * that set up a connection and keep it open go through the gateway.
+ * that set up a connection and keep it open go through the gateway or, if that fails, through `lan`.
  *
  * An answer reveals this device's network address. So an offer is only answered if a connection with that person is wanted.
  */
@@ -16,13 +16,16 @@ import type { LanMeshDiscovery } from './LanMeshDiscovery';
 export const P2P_HEARTBEAT_INTERVAL_MS = 15_000;
 /** A direct connection to a friend's device is closed if nothing was heard from that device for this long. */
 export const P2P_SESSION_IDLE_MS = 45_000;
-/** A direct connection that carries nothing for this long is closed, because each one costs the gateway two signals per heartbeat. */
-const UNUSED_DIRECT_CONNECTION_TIMEOUT_MS = 60_000;
+/**
+ * A direct connection that carries nothing for this long is closed, because each one costs the gateway four signals in every
+ * `P2P_HEARTBEAT_INTERVAL_MS`.
+ */
+const CLOSE_UNUSED_DIRECT_CONNECTION_AFTER_MS = 60_000;
 /**
  * The shortest time between two attempts to connect to the same person. If their devices cannot reach each other directly, the next attempt
  * usually fails, too.
  */
-const MIN_CONNECTION_ATTEMPT_INTERVAL_MS = 30_000;
+const MIN_DIRECT_CONNECTION_RETRY_INTERVAL_PER_PERSON_MS = 30_000;
 
 type Deps = {
   /** Sends a signal to this person. Returns false if that failed. Signals must arrive in the order in which this function was called. */
@@ -87,7 +90,7 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
   function beat() {
     for (const session of [...sessions.values()]) {
       const isSilent = now() - session.lastSeen() > P2P_SESSION_IDLE_MS;
-      if (isSilent || now() - session.usedAt() > UNUSED_DIRECT_CONNECTION_TIMEOUT_MS) session.close();
+      if (isSilent || now() - session.usedAt() > CLOSE_UNUSED_DIRECT_CONNECTION_AFTER_MS) session.close();
       else if (session.status() === 'connected') void session.signal('ping');
     }
   }
@@ -132,7 +135,8 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
       const did = normalizeDid(peerDid);
       const status = sessions.get(did)?.status();
       if (status === 'connecting' || status === 'connected' || !isLinkWanted(did)) return;
-      if (now() - (triedAt.get(did) ?? Number.NEGATIVE_INFINITY) < MIN_CONNECTION_ATTEMPT_INTERVAL_MS) return;
+      if (now() - (triedAt.get(did) ?? Number.NEGATIVE_INFINITY) < MIN_DIRECT_CONNECTION_RETRY_INTERVAL_PER_PERSON_MS)
+        return;
       triedAt.set(did, now());
       await startSession(did, `p2p_${now()}_${randomHex(6)}`, true).offer();
     },

@@ -26,7 +26,7 @@ import {
 import type { ActionDeps } from '../groupServices';
 import type { OwnGroup, OwnGroups } from './ownGroups';
 
-const PHOTO_UPLOAD_CONNECTION_TIMEOUT_MS = 15_000;
+const WAIT_FOR_CONNECTION_TO_UPLOAD_GROUP_PHOTO_MS = 15_000;
 
 type ReadmittedMembers = { known?: Did[] };
 
@@ -43,7 +43,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
     const { session } = services;
     if (session && isConnected(store.get(), session)) return session;
     session?.gateway.resume();
-    if (session && (await session.gateway.waitForAuth(PHOTO_UPLOAD_CONNECTION_TIMEOUT_MS))) return session;
+    if (session && (await session.gateway.waitForAuth(WAIT_FOR_CONNECTION_TO_UPLOAD_GROUP_PHOTO_MS))) return session;
     throw new ErrorForUser('groupErr.needOnlineGroupAvatar');
   }
 

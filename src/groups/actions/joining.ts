@@ -17,7 +17,7 @@ import type { ActionDeps } from '../groupServices';
  * Several members are asked to let the user in, with this pause after each. Usually the first one has answered by then, so the group's
  * log gets only one commit for it.
  */
-const JOIN_REQUEST_INTERVAL_MS = 3_000;
+const PAUSE_BETWEEN_GROUP_JOIN_REQUESTS_TO_MEMBERS_MS = 3_000;
 
 export function createJoining({ store, services, now }: ActionDeps) {
   const say = (key: TextKey) => services.toast(translate(key));
@@ -78,7 +78,7 @@ export function createJoining({ store, services, now }: ActionDeps) {
       for (const [i, did] of membersToAsk.entries())
         await services.groupKeys.tell(did, request, {
           asksFor: groupId,
-          delayMs: i * JOIN_REQUEST_INTERVAL_MS,
+          delayMs: i * PAUSE_BETWEEN_GROUP_JOIN_REQUESTS_TO_MEMBERS_MS,
         });
       services.threads.openThread(groupId);
       services.toast(`${translate('scanner.actionJoinGroup')}: ${groupDisplayName(name)}`);

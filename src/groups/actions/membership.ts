@@ -49,8 +49,9 @@ export function createMembership({ store, services }: ActionDeps, own: OwnGroups
       const group = findGroup(store.get().groups, groupId);
       if (!group || !(await own.agrees(group, translate('confirm.leaveGroup'), translate('group.leaveGroup')))) return;
       Haptics.warning();
-      // If no member has let the user in yet, only withdraw the request to join. The members see nothing of this. Otherwise, add to the
-      // group's log that the user has left.
+      // If no member has let the user in yet, this only withdraws the request to join. If the app was asking the user whether to load the
+      // group's very long log, this only answers no. The members see nothing of either. Otherwise, add to the group's log that the user has
+      // left.
       if (!(await services.groupLogs.withdraw(groupId))) {
         await services.groupLogs.change(groupId, { kind: 'leave' });
         await services.groupLogs.forget(groupId);

@@ -16,7 +16,7 @@ import { type GroupRole, groupRoleOf, isGroupMember } from '../../protocol/group
 import type { ActionDeps } from '../groupServices';
 
 /** If the gateway has not confirmed a change of a group within this time, the user is told that the change still waits. */
-const WAITING_CHANGE_NOTICE_DELAY_MS = 3_000;
+const TELL_USER_OF_UNCONFIRMED_GROUP_CHANGE_AFTER_MS = 3_000;
 
 /** Resolves with true as soon as the condition holds, or with false after the timeout. */
 const waitUntil = (store: Store, isTrue: () => boolean): Promise<boolean> =>
@@ -26,7 +26,7 @@ const waitUntil = (store: Store, isTrue: () => boolean): Promise<boolean> =>
       stop();
       done(isTrue());
     };
-    const timer = setTimeout(finish, WAITING_CHANGE_NOTICE_DELAY_MS);
+    const timer = setTimeout(finish, TELL_USER_OF_UNCONFIRMED_GROUP_CHANGE_AFTER_MS);
     const stop = store.subscribe(() => isTrue() && finish());
   });
 

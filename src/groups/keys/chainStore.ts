@@ -1,6 +1,6 @@
 /**
- * Stores the user's sender keys of each group. The key in use stays in the crypto worker, because a copy of it could decrypt everything
- * that was written since the key was created. Replaced keys are stored encrypted, for as long as members may ask for them.
+ * Stores the user's sender keys of each group. The key in use stays in the crypto worker, because a stored copy of it could decrypt
+ * everything that the user writes with it from then on. Replaced keys are stored encrypted, for as long as members may ask for them.
  */
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import type { Kv, KvRecordKey } from '../../device/kv';
@@ -10,10 +10,10 @@ import { normalizeDid } from '../../foundation/did';
 import { readDid, readFields, readList, readNumber, readText, readTime } from '../../foundation/readers';
 import type { GroupId } from '../../foundation/records';
 import type { Session } from '../../messaging/session';
-import { GROUP_RETRY_TTL_MS, UNDELIVERED_ENVELOPE_LIFETIME_MS } from './lateMessageStore';
+import { ASSUMED_LIFETIME_OF_UNDELIVERED_ENVELOPES_AT_GATEWAY_MS, GROUP_RETRY_TTL_MS } from './lateMessageStore';
 import {
   chainOf,
-  MAX_STORED_ENCRYPTION_KEYS_PER_GROUP,
+  MAX_STORED_OWN_ENCRYPTION_KEYS_PER_GROUP,
   type OwnChain,
   type OwnChains,
   waitingFor,
@@ -24,7 +24,8 @@ import {
 export const SENDER_KEY_OUTBOX_KEY: KvKey = 'halvex_sk_outbox_v1';
 
 /** How long a replaced sender key is kept. Until then, a member may still receive a message that needs the key, and ask for the key. */
-const REPLACED_GROUP_KEY_LIFETIME_MS = UNDELIVERED_ENVELOPE_LIFETIME_MS + GROUP_RETRY_TTL_MS;
+const DELETE_OWN_REPLACED_GROUP_KEY_AFTER_MS =
+  ASSUMED_LIFETIME_OF_UNDELIVERED_ENVELOPES_AT_GATEWAY_MS + GROUP_RETRY_TTL_MS;
 
 function readChain(value: unknown): OwnChain | null {
   const fields = readFields(value);
@@ -56,7 +57,7 @@ type Deps = {
 export function createChainStore({ services, kv, now, clock }: Deps) {
   const keyFor = (groupId: GroupId): KvRecordKey => `${SENDER_KEY_OUTBOX_KEY}:${normalizeDid(groupId)}`;
   const readChains = (stored: unknown): OwnChains =>
-    readList(stored, MAX_STORED_ENCRYPTION_KEYS_PER_GROUP, readChain) ?? [];
+    readList(stored, MAX_STORED_OWN_ENCRYPTION_KEYS_PER_GROUP, readChain) ?? [];
 
   async function update(groupId: GroupId, change: (chains: OwnChains) => OwnChains): Promise<OwnChains> {
     let next: OwnChains = [];
@@ -73,8 +74,8 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
   const seal = (key: SenderKeyDistribution) => services.session!.crypto.seal(JSON.stringify(key));
 
   /**
-   * If a replaced key has no stored copy yet, stores an encrypted one. The copy cannot decrypt earlier messages, because the crypto worker
-   * only has the present state of the key.
+   * If a replaced key has no stored copy yet, stores an encrypted one. The copy can decrypt at most the last 200 messages before that,
+   * because the crypto worker has no older state of the key.
    */
   async function sealReplaced(groupId: GroupId, chains: OwnChains): Promise<OwnChains> {
     const isMissing = ({ replacedAt, sealed }: OwnChain) => replacedAt !== undefined && !sealed;
@@ -104,7 +105,8 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
     /** Returns the user's sender key with this chain id. Returns null if the key is lost. */
     async keyOf(groupId: GroupId, chain: OwnChain): Promise<SenderKeyDistribution | null> {
       const { id, sealed } = chain;
-      // Never ask the crypto worker for a replaced sender key: if the worker has no key for the group, it creates a new one.
+      // If a replaced sender key has a stored copy, don't ask the crypto worker: if the worker has no key for the group, it creates a new
+      // one.
       const inWorker = isPutAway(chain) ? null : await present(groupId);
       if (inWorker && chainOf(inWorker).id === id) return inWorker;
       const text = sealed && (await services.session!.crypto.unseal(sealed));
@@ -115,7 +117,7 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
     async cleanUpAllGroups(): Promise<GroupId[]> {
       const records = await kv.getMany({ prefix: `${SENDER_KEY_OUTBOX_KEY}:` });
       const isKept = ({ replacedAt = Infinity }: OwnChain) =>
-        !clock.isOver(replacedAt + REPLACED_GROUP_KEY_LIFETIME_MS);
+        !clock.isOver(replacedAt + DELETE_OWN_REPLACED_GROUP_KEY_AFTER_MS);
       const waiting: GroupId[] = [];
       for (const [key, stored] of records) {
         const groupId = key.slice(SENDER_KEY_OUTBOX_KEY.length + 1);

@@ -11,17 +11,17 @@ import type { KeySharing } from './keySharing';
  * How long a message to a group waits until its readers have the key that decrypts it. After that, the message is sent before the key. The
  * wait for new members is shorter, because somebody could add invented accounts, which never get a key, to delay every message.
  */
-const KEY_DELIVERY_TIMEOUT_MS = 5_000;
-const NEW_MEMBERS_KEY_DELIVERY_TIMEOUT_MS = 500;
+const MAX_MESSAGE_DELAY_UNTIL_MEMBERS_HAVE_GROUP_KEY_MS = 5_000;
+const MAX_MESSAGE_DELAY_UNTIL_NEW_MEMBERS_HAVE_GROUP_KEY_MS = 500;
 /** If a member is removed while a message is being encrypted, the message is encrypted again. It is encrypted at most this many times. */
-const MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE = 3;
+const MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE_IF_MEMBERS_ARE_REMOVED = 3;
 /**
  * How long a message waits until people whom the user has just added are in the group's log. If it was sent before that, their apps would
  * drop it.
  */
-const ADDING_MEMBERS_TIMEOUT_MS = 5_000;
+const MAX_MESSAGE_DELAY_UNTIL_NEW_MEMBERS_ARE_ADDED_MS = 5_000;
 /** Limits the wait for a group's log. A gateway that does not send it must not block all other messages. */
-const LOADING_GROUP_LOG_TIMEOUT_MS = 15_000;
+const MAX_MESSAGE_DELAY_UNTIL_GROUP_LOG_IS_LOADED_MS = 15_000;
 
 /** Resolves with true when the work is done, or with false if it takes longer than `ms`. */
 function finishesWithin(work: Promise<unknown>, ms: number): Promise<boolean> {
@@ -42,7 +42,10 @@ export function createGroupFanouts(
 ) {
   /** Waits until the group's log was read on this connection, because nothing may be sent to the group before that. */
   async function readLog(groupId: GroupId): Promise<void> {
-    const isRead = await finishesWithin(services.groupLogs.whenRead(groupId), LOADING_GROUP_LOG_TIMEOUT_MS);
+    const isRead = await finishesWithin(
+      services.groupLogs.whenRead(groupId),
+      MAX_MESSAGE_DELAY_UNTIL_GROUP_LOG_IS_LOADED_MS,
+    );
     if (!isRead || services.groupLogs.needsUpdate(groupId)) throw new Error('The log of the group was not read yet');
   }
 
@@ -63,15 +66,21 @@ export function createGroupFanouts(
         stop();
         done();
       };
-      const timer = setTimeout(finish, ADDING_MEMBERS_TIMEOUT_MS);
+      const timer = setTimeout(finish, MAX_MESSAGE_DELAY_UNTIL_NEW_MEMBERS_ARE_ADDED_MS);
       const stop = store.subscribe(() => isNamed() && finish());
     });
   }
 
   async function handOutKeys(groupId: GroupId): Promise<void> {
-    const isDone = await finishesWithin(sharing.finish([groupId]), NEW_MEMBERS_KEY_DELIVERY_TIMEOUT_MS);
+    const isDone = await finishesWithin(
+      sharing.finish([groupId]),
+      MAX_MESSAGE_DELAY_UNTIL_NEW_MEMBERS_HAVE_GROUP_KEY_MS,
+    );
     if (!isDone)
-      await finishesWithin(sharing.finishKnown(groupId), KEY_DELIVERY_TIMEOUT_MS - NEW_MEMBERS_KEY_DELIVERY_TIMEOUT_MS);
+      await finishesWithin(
+        sharing.finishKnown(groupId),
+        MAX_MESSAGE_DELAY_UNTIL_MEMBERS_HAVE_GROUP_KEY_MS - MAX_MESSAGE_DELAY_UNTIL_NEW_MEMBERS_HAVE_GROUP_KEY_MS,
+      );
   }
 
   /**
@@ -87,7 +96,10 @@ export function createGroupFanouts(
       // If a member was removed while the message was being encrypted, that person may have got its key. So encrypt the message again, with
       // a new key.
       const { bannedDids } = sharing.mustBeOpen(groupId);
-      if (tries === MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE || !members.some((did) => isBanned(bannedDids, did)))
+      if (
+        tries === MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE_IF_MEMBERS_ARE_REMOVED ||
+        !members.some((did) => isBanned(bannedDids, did))
+      )
         return { sk, recipients };
     }
   }
@@ -114,7 +126,8 @@ export function createGroupFanouts(
       sk,
       timestamp: now(),
       suite_id: 'SENDER_KEYS_V1',
-      // Readers first read the group's log up to this commit, and then check whether the sender may write.
+      // If a reader's copy of the group's log does not allow the sender to write, the reader's app reads the log up to this commit and
+      // checks again.
       seq: services.groupLogs.seqOf(groupId),
       ...(notify === false && { notify }),
       ...(service && { service }),

@@ -13,8 +13,8 @@ import type { GroupDeps } from '../groupServices';
  * has reported, the second says that the group has no timer. Both are older than any real date, so a timer that the owner or an admin has
  * chosen replaces them.
  */
-const PLACEHOLDER_DATE_OF_MEMBERS_TIMER = 1;
-const PLACEHOLDER_DATE_WITHOUT_TIMER = 2;
+const PLACEHOLDER_DATE_IF_PLAIN_MEMBER_SENT_DISAPPEARING_MESSAGE_TIMER = 1;
+const PLACEHOLDER_DATE_IF_GROUP_HAS_NO_DISAPPEARING_MESSAGE_TIMER = 2;
 
 /**
  * Returns the timer for disappearing messages that this device sends to other members. If the group has no timer, the owner and admins send
@@ -25,7 +25,7 @@ export function timerToTell(
   me: Did,
 ): GroupTimer | undefined {
   if (timer || !canEditGroupInfo(groupRoleOf(me, createdBy, admins))) return timer;
-  return { seconds: 0, setAt: PLACEHOLDER_DATE_WITHOUT_TIMER };
+  return { seconds: 0, setAt: PLACEHOLDER_DATE_IF_GROUP_HAS_NO_DISAPPEARING_MESSAGE_TIMER };
 }
 
 export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'store' | 'services' | 'now'>) {
@@ -50,7 +50,9 @@ export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'sto
         await groupLogs.learn(groupId, {
           timer: {
             seconds,
-            setAt: mayChoose ? Math.min(setAt, now()) : PLACEHOLDER_DATE_OF_MEMBERS_TIMER,
+            setAt: mayChoose
+              ? Math.min(setAt, now())
+              : PLACEHOLDER_DATE_IF_PLAIN_MEMBER_SENT_DISAPPEARING_MESSAGE_TIMER,
           },
         });
     },

@@ -1,4 +1,7 @@
-/** Receives what one group member sends to another one alone: invitations, keys, requests for keys, and requests to join the group. */
+/**
+ * Receives signals about groups that one person sends to the user alone: invitations, keys, requests for keys, and requests to join the
+ * group.
+ */
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import { includesDid, isGroupDid, normalizeDid, sameDid } from '../../foundation/did';
 import { givenName } from '../../foundation/displayNames';

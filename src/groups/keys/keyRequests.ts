@@ -12,13 +12,13 @@ import type { PayloadOutbox } from './payloadOutbox';
  * requests the key: if everybody writes at once, earlier requests would double the work of all apps. The wait is extended, up to a limit,
  * while keys of other members keep arriving.
  */
-const GROUP_KEY_REQUEST_DELAY_MS = 3_000;
-const KEY_REQUEST_DELAY_PER_MEMBER_MS = 200;
-const MAX_KEY_REQUEST_POSTPONEMENTS = 20;
+const MISSING_GROUP_KEY_REQUEST_DELAY_MS = 3_000;
+const MISSING_GROUP_KEY_REQUEST_DELAY_PER_MEMBER_MS = 200;
+const MAX_POSTPONEMENTS_OF_REQUEST_FOR_MISSING_GROUP_KEY = 20;
 /** How many keys are requested from one member at a time. The next ones are requested when these have arrived. */
-const MAX_UNANSWERED_KEY_REQUESTS_PER_MEMBER = 20;
+const MAX_UNANSWERED_GROUP_KEY_REQUESTS_PER_MEMBER = 20;
 /** If a member has not sent the requested key within this time but keeps writing, the request must have been lost, so it is repeated. */
-const GROUP_KEY_REQUEST_RETRY_INTERVAL_MS = 60_000;
+const MISSING_GROUP_KEY_REQUEST_RETRY_INTERVAL_MS = 60_000;
 
 /** Names a member's sender key by its owner and its id. */
 export type Key = { senderDid: Did; chainId: string };
@@ -48,19 +48,19 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
     const { keys } = theirs;
     if (!services.otherDevice.mayActForAccount() || !hasAnswered(store.get(), groupId)) return;
     if (fromMe || isOlder || text !== undefined || asked.has(message)) return;
-    if (!keys.has(chainId) && keys.size >= MAX_UNANSWERED_KEY_REQUESTS_PER_MEMBER) return;
+    if (!keys.has(chainId) && keys.size >= MAX_UNANSWERED_GROUP_KEY_REQUESTS_PER_MEMBER) return;
     asked.add(message);
-    if (performance.now() - (keys.get(chainId) ?? -Infinity) < GROUP_KEY_REQUEST_RETRY_INTERVAL_MS) return;
+    if (performance.now() - (keys.get(chainId) ?? -Infinity) < MISSING_GROUP_KEY_REQUEST_RETRY_INTERVAL_MS) return;
     keys.set(chainId, performance.now());
     const more = { chainId, seq: services.groupLogs.seqOf(groupId) };
     const askUnlessBusy = (delays: number) => {
       if (!keys.has(chainId)) return;
-      const isBusy = performance.now() - (cameAt.get(groupId) ?? -Infinity) < GROUP_KEY_REQUEST_DELAY_MS;
-      if (isBusy && delays) return void setTimeout(askUnlessBusy, GROUP_KEY_REQUEST_DELAY_MS, delays - 1);
+      const isBusy = performance.now() - (cameAt.get(groupId) ?? -Infinity) < MISSING_GROUP_KEY_REQUEST_DELAY_MS;
+      if (isBusy && delays) return void setTimeout(askUnlessBusy, MISSING_GROUP_KEY_REQUEST_DELAY_MS, delays - 1);
       theirs.wasAsked = true;
       void payloads.tell(senderDid, skRequestPayload(groupId, more));
     };
-    setTimeout(askUnlessBusy, delayMs, delayMs ? MAX_KEY_REQUEST_POSTPONEMENTS : 0);
+    setTimeout(askUnlessBusy, delayMs, delayMs ? MAX_POSTPONEMENTS_OF_REQUEST_FOR_MISSING_GROUP_KEY : 0);
   }
 
   /** Notes that this message cannot be decrypted before its key arrives. */
@@ -75,7 +75,7 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
     askLater(groupId: GroupId, entry: GroupRetryEntry): void {
       const members = findGroup(store.get().groups, groupId)?.members.length ?? 0;
       need(groupId, entry);
-      ask(groupId, entry, GROUP_KEY_REQUEST_DELAY_MS + members * KEY_REQUEST_DELAY_PER_MEMBER_MS);
+      ask(groupId, entry, MISSING_GROUP_KEY_REQUEST_DELAY_MS + members * MISSING_GROUP_KEY_REQUEST_DELAY_PER_MEMBER_MS);
     },
 
     /** Notes that no message waits for this key any more, because the app now tries again to decrypt all of them. */

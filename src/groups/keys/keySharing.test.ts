@@ -1,7 +1,7 @@
 /**
- * Two tabs write to a group at random while people leave it, readers cannot be reached, and pages are closed. In the end, everybody must
- * be able to decrypt all messages that were sent to them, without having to request a key. `SEED=123` repeats one schedule,
- * `SCHEDULES=500` plays 500 new ones.
+ * Two tabs write to a group at random while people leave it, readers cannot be reached, and pages are closed. In the end, Bob must be able
+ * to decrypt all messages that were sent to him, without having to request a key. `SEED=123` repeats one schedule, `SCHEDULES=500` plays
+ * 500 new ones.
  */
 import { expect, test, vi } from 'vitest';
 import type { GroupCiphertext, TaskName } from '../../crypto/actions';
@@ -20,7 +20,7 @@ import { createKeySharing } from './keySharing';
 
 const TEST_GROUP_ID = 'did:quor:group:0011223344556677';
 const [BOB, CAL] = ['b', 'c'].map((digit) => `did:quor:${digit.repeat(32)}`) as [Did, Did];
-const RANDOM_ACTIONS_PER_TEST_RUN = 200;
+const RANDOM_ACTIONS_PER_KEY_SHARING_TEST_RUN = 200;
 
 const soon = (chance: Chance) => new Promise((then) => setTimeout(then, chance.below(3)));
 
@@ -141,7 +141,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     ],
   ];
   const drawn = steps.flatMap((one) => Array.from({ length: one[0] }, () => one));
-  for (let i = 0; i < RANDOM_ACTIONS_PER_TEST_RUN; i++) {
+  for (let i = 0; i < RANDOM_ACTIONS_PER_KEY_SHARING_TEST_RUN; i++) {
     const [at, [, name, act]] = [chance.below(tabs.length), chance.pick(drawn)];
     log.push(`${at} ${name}`);
     await act(at);

@@ -52,14 +52,14 @@ function inSendingOrder(dids: readonly Did[], me: Did): Did[] {
 type KeyReceivers = 'known members' | 'other members';
 const ALL_KEY_RECEIVERS: readonly KeyReceivers[] = ['known members', 'other members'];
 /** Members who received one of this many latest keys are known. */
-const RECENT_KEYS_CHECKED_FOR_RECEIVERS = 3;
+const RECENT_GROUP_KEYS_WHOSE_RECEIVERS_HAVE_PRIORITY = 3;
 /** If other tabs keep replacing the group's key, a message is encrypted at most this many times. */
-const MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE = 5;
+const MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE_IF_GROUP_KEY_IS_REPLACED = 5;
 /**
  * If a member cannot use the user's sender key even after it was sent twice, the app creates a new key for everybody, but not more often
  * than this.
  */
-const MIN_GROUP_KEY_REPLACEMENT_INTERVAL_MS = 600_000;
+const MIN_INTERVAL_BETWEEN_REPLACING_UNUSABLE_GROUP_KEYS_MS = 600_000;
 
 export function createKeySharing({ store, services, kv, now, clock, locks }: GroupDeps, postman: BulkSender) {
   const chains = createChainStore({ services, kv, now, clock });
@@ -85,8 +85,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     );
 
   /**
-   * Returns the group if the user may write there, and null otherwise. Also null if a stranger added the user and the user has not
-   * written there yet: until then, the app sends no keys.
+   * Returns the group if the user is a member and it was not dissolved, and null otherwise. Also null if a stranger added the user and the
+   * user has not written there yet: until then, the app sends no keys.
    */
   function openGroup(groupId: GroupId): GroupRecord | null {
     const state = store.get();
@@ -137,7 +137,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       : await chains.sealReplaced(groupId, await chains.update(groupId, (all) => withoutKeyInUse(all, now())));
     const timer = group && timerToTell(group, store.get().myIdentity?.did ?? '');
     const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink, timer };
-    const lately = all.slice(-RECENT_KEYS_CHECKED_FOR_RECEIVERS);
+    const lately = all.slice(-RECENT_GROUP_KEYS_WHOSE_RECEIVERS_HAVE_PRIORITY);
     const isFirst = !lately.some(wasHandedOut);
     const isKnown = (did: Did) => isFirst || lately.some((chain) => wasHandedTo(chain, did));
     const isDue = (did: Did) => (!logged || logged.has(did)) && isKnown(did) === (share === 'known members');
@@ -244,7 +244,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
      */
     encrypt: (groupId: GroupId, text: string, id?: string, former?: GroupCiphertext): Promise<GroupCiphertext> =>
       renewals(normalizeDid(groupId), async () => {
-        for (let tries = 0; tries < MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE; tries++) {
+        for (let tries = 0; tries < MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE_IF_GROUP_KEY_IS_REPLACED; tries++) {
           const group = mustBeOpen(groupId);
           await renewed(group, false);
           const isFormer = !tries && former && Number(former.epoch) >= group.epoch;
@@ -292,7 +292,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       const theirs = all.filter((chain) => isHeldBy(chain, asker) && isWanted(chain));
       const isUseless = chainId === id && theirs.length > 0 && answered.includes(asker);
       const lastAt = renewedAt.get(group.id) ?? Number.NEGATIVE_INFINITY;
-      if (isUseless && performance.now() - lastAt >= MIN_GROUP_KEY_REPLACEMENT_INTERVAL_MS) {
+      if (isUseless && performance.now() - lastAt >= MIN_INTERVAL_BETWEEN_REPLACING_UNUSABLE_GROUP_KEYS_MS) {
         renewedAt.set(group.id, performance.now());
         await rotateGroupSenderKey(group);
       }

@@ -14,12 +14,12 @@ export const GROUP_RETRY_QUEUE_KEY: KvKey = 'halvex_group_sk_retry_v1';
 /** If a member gets a key late, the key can still decrypt this many earlier messages. */
 export const GROUP_RETRY_MAX_PER_SENDER = 200;
 /** Limits the messages of one group that wait for their key. All of them are in one record, which is written again with each change. */
-const MAX_WAITING_CHARACTERS_PER_GROUP = 8_000_000;
+const MAX_CHARACTERS_OF_MESSAGES_AWAITING_KEY_PER_GROUP = 8_000_000;
 const MAX_MESSAGES_AWAITING_KEY_PER_GROUP = 10_000;
 /** How long a group message waits for the key that decrypts it, before it is marked as expired. */
 export const GROUP_RETRY_TTL_MS = 14 * 86_400_000;
-/** How long gateways keep the envelopes in a mailbox. */
-export const UNDELIVERED_ENVELOPE_LIFETIME_MS = 30 * 86_400_000;
+/** How long gateways usually keep the envelopes in a mailbox. */
+export const ASSUMED_LIFETIME_OF_UNDELIVERED_ENVELOPES_AT_GATEWAY_MS = 30 * 86_400_000;
 const [MIN_WRITE_DELAY_MS, MAX_WRITE_DELAY_MS] = [10, 2_000];
 
 export type GroupRetryEntry = {
@@ -82,7 +82,10 @@ const shares = {
   ownerOf: ({ senderDid }: GroupRetryEntry) => senderDid,
   // A small message counts as if it had this size, so that there are never more waiting messages than `readEntries` accepts.
   sizeOf: (entry: GroupRetryEntry) =>
-    Math.max(MAX_WAITING_CHARACTERS_PER_GROUP / MAX_MESSAGES_AWAITING_KEY_PER_GROUP, JSON.stringify(entry).length),
+    Math.max(
+      MAX_CHARACTERS_OF_MESSAGES_AWAITING_KEY_PER_GROUP / MAX_MESSAGES_AWAITING_KEY_PER_GROUP,
+      JSON.stringify(entry).length,
+    ),
 };
 
 /** Removes the ciphertext of a waiting message, because no key can decrypt it any more. */
@@ -105,7 +108,7 @@ function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] 
     if (count < GROUP_RETRY_MAX_PER_SENDER) return entry;
     return entry.isSignal ? [] : asOlder(entry);
   });
-  return [...trimLargestShares(left.reverse(), MAX_WAITING_CHARACTERS_PER_GROUP, shares)];
+  return [...trimLargestShares(left.reverse(), MAX_CHARACTERS_OF_MESSAGES_AWAITING_KEY_PER_GROUP, shares)];
 }
 
 export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'isOver'>) {
@@ -148,7 +151,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
 
   /** A message that its writer was asked to send again may take longer to arrive: as long as envelopes stay in a mailbox. */
   const isExpired = ({ arrivedAt, isOlder }: GroupRetryEntry): boolean =>
-    isOver(arrivedAt + (isOlder ? UNDELIVERED_ENVELOPE_LIFETIME_MS : GROUP_RETRY_TTL_MS));
+    isOver(arrivedAt + (isOlder ? ASSUMED_LIFETIME_OF_UNDELIVERED_ENVELOPES_AT_GATEWAY_MS : GROUP_RETRY_TTL_MS));
 
   function namesIn(groupId: GroupId): Promise<Set<string>> {
     const names = present.get(groupId) ?? list(groupId).then((entries) => new Set(entries.flatMap(namesOf)));
@@ -213,7 +216,8 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
      */
     async settle(groupId: GroupId, ids: readonly MessageId[]): Promise<void> {
       const settled = new Set(ids);
-      const isRemembered = ({ receivedAt }: GroupRetryEntry) => !isOver(receivedAt + UNDELIVERED_ENVELOPE_LIFETIME_MS);
+      const isRemembered = ({ receivedAt }: GroupRetryEntry) =>
+        !isOver(receivedAt + ASSUMED_LIFETIME_OF_UNDELIVERED_ENVELOPES_AT_GATEWAY_MS);
       await change(groupId, (entries) =>
         entries.flatMap((entry) => {
           const isSettled = settled.has(entry.msgLocalId);

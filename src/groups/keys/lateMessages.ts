@@ -37,9 +37,9 @@ type Parts = {
 };
 
 /** Messages that are sent again are not encrypted with a group's key, so they have this in place of its id. */
-const PLACEHOLDER_GROUP_KEY_ID = '-'.repeat(22);
+const PLACEHOLDER_KEY_ID_FOR_RESENT_GROUP_MESSAGES = '-'.repeat(22);
 
-/** Removes the delivery id, so that the message is never confirmed to the gateway, which therefore keeps it. */
+/** Removes the delivery id, so that handling this entry does not confirm the message to the gateway. */
 const withoutDelivery = (entry: GroupRetryEntry): GroupRetryEntry => ({ ...entry, deliveryId: undefined });
 
 export function createLateMessages(
@@ -125,7 +125,7 @@ export function createLateMessages(
 
   /**
    * Once the conversation is saved, tells the gateway and the crypto worker to delete their copies of these messages, and removes the
-   * messages from the list of those that wait for their key.
+   * messages from the list of those that wait for their key. The gateway keeps its copies of expired messages.
    */
   function finish(groupId: GroupId, entries: readonly GroupRetryEntry[]) {
     const ids = entries.map(({ msgLocalId }) => msgLocalId);
@@ -316,7 +316,7 @@ export function createLateMessages(
             id: text,
             group_id: groupId,
             sender_did: senderDid,
-            chain_id: PLACEHOLDER_GROUP_KEY_ID,
+            chain_id: PLACEHOLDER_KEY_ID_FOR_RESENT_GROUP_MESSAGES,
           };
           await waiting.enqueue(groupId, withoutDelivery({ ...entryOf(sk, arrival), text }));
         } else await take(text, { ...arrival, threadDid: groupId });

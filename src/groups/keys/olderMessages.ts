@@ -18,11 +18,11 @@ import type { GroupRetryEntry, LateMessageStore } from './lateMessageStore';
 import type { PayloadOptions, PayloadOutbox } from './payloadOutbox';
 
 /** Many messages that no key can decrypt may arrive together. The app waits this long, and then asks for all of them in one request. */
-const OLDER_MESSAGES_REQUEST_DELAY_MS = 500;
+const COLLECT_UNDECRYPTABLE_MESSAGES_FOR_ONE_REQUEST_MS = 500;
 /** The same message is sent again to the same member at most once in this time. */
-const MIN_MESSAGE_RESEND_INTERVAL_MS = 600_000;
+const MIN_INTERVAL_BETWEEN_RESENDING_SAME_GROUP_MESSAGE_MS = 600_000;
 const [MAX_MESSAGES_PER_ENVELOPE, MAX_CHARACTERS_PER_ENVELOPE] = [50, 100_000];
-const MAX_REACTIONS_RESENT_PER_REQUEST = 200;
+const MAX_EMOJI_REACTIONS_RESENT_PER_MEMBER_REQUEST = 200;
 /**
  * How many characters of old messages are sent again per hour to members who are not the user's friends, for all these members together.
  */
@@ -73,7 +73,7 @@ export function createMessageRequests(
   function askSoon(groupId: GroupId): void {
     clearTimeout(due.get(groupId));
     const run = () => void ask(groupId).catch((error) => console.warn('[Groups] older texts not asked for yet', error));
-    due.set(groupId, setTimeout(run, OLDER_MESSAGES_REQUEST_DELAY_MS));
+    due.set(groupId, setTimeout(run, COLLECT_UNDECRYPTABLE_MESSAGES_FOR_ONE_REQUEST_MS));
   }
 
   return {
@@ -120,7 +120,8 @@ export function createMessageAnswers(
 
   /** Whether a message or reaction may be sent again to a member. False if it was sent to the same member a moment ago. */
   function isDue(name: string): boolean {
-    if (Math.abs(now() - (answeredAt.get(name) ?? 0)) < MIN_MESSAGE_RESEND_INTERVAL_MS) return false;
+    if (Math.abs(now() - (answeredAt.get(name) ?? 0)) < MIN_INTERVAL_BETWEEN_RESENDING_SAME_GROUP_MESSAGE_MS)
+      return false;
     answeredAt.set(name, now());
     return true;
   }
@@ -136,7 +137,7 @@ export function createMessageAnswers(
       const emoji = row.reactions?.find(({ dids }) => includesDid(dids, me))?.emoji;
       return emoji && row.id <= time && isForThem(row) ? (reactionSignal(groupId, row, emoji, me) ?? []) : [];
     });
-    return words.slice(-MAX_REACTIONS_RESENT_PER_REQUEST);
+    return words.slice(-MAX_EMOJI_REACTIONS_RESENT_PER_MEMBER_REQUEST);
   }
 
   /**

@@ -9,13 +9,16 @@ import type { GroupDeps } from '../groupServices';
 /** The storage key of this outbox. It contains "letters", an old word for these signals. */
 export const UNSENT_GROUP_SIGNALS_STORAGE_KEY = 'halvex_group_letters_v1';
 /** A signal that could not be sent is deleted after this time. Gateways keep envelopes for just as long. */
-const UNSENT_GROUP_SIGNAL_LIFETIME_MS = 30 * 86_400_000;
+const DELETE_UNSENT_GROUP_SIGNAL_AFTER_MS = 30 * 86_400_000;
 
 export type PayloadJob = QueueJob & {
   to: Did[];
   text: string;
   notify: boolean;
-  /** If set, the signal is only sent to people who are members of this group at that moment. */
+  /**
+   * If set, the signal is only sent to people who are members of this group at that moment. If the user has left the group, it is sent to
+   * all.
+   */
   groupId?: GroupId;
   /** Only set for a request to join this group. The request is only sent while the user still waits to be let in. */
   asksFor?: GroupId;
@@ -67,7 +70,7 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
         // If the same signal was queued again while it was being sent, it stays in the outbox and is sent once more.
         if (stored?.createdAt !== job.createdAt) return;
         stored.to = readersOf(stored).filter((did) => !reached.has(did));
-        if (!stored.to.length || clock.isOver(stored.createdAt + UNSENT_GROUP_SIGNAL_LIFETIME_MS)) delete jobs[id];
+        if (!stored.to.length || clock.isOver(stored.createdAt + DELETE_UNSENT_GROUP_SIGNAL_AFTER_MS)) delete jobs[id];
       });
     } catch (error) {
       // The signal was sent but is still in the outbox. So it is sent again, and its readers recognise the duplicate.
@@ -95,8 +98,8 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
     flush,
 
     /**
-     * Sends a signal to single people. Resolves when the signal is stored. With `notify`, its readers get a notification, so use it only if
-     * there is something new to see.
+     * Sends a signal to single people. Resolves when the signal is stored. With `notify` and `groupId`, its readers get a notification, so
+     * use `notify` only if there is something new to see.
      */
     async tell(
       to: Did | readonly Did[],

@@ -19,8 +19,8 @@ const isOutside = (record: Group, log: LoggedGroup, me: Did) =>
   !record.isClosed && !record.members.includes(me) && !wasRemoved(record, log, me);
 
 /**
- * Begins to read the group's log anew, because the gateway has another log than before: perhaps it was restored from an older copy. All
- * commits that were read count as missing until they are found in the new log.
+ * Begins to read the group's log anew, because the gateway has another log than before, perhaps restored from an older copy, or because the
+ * app's rules for reading logs have changed. All commits that were read count as missing until they are found in the new log.
  */
 export function restartLog(entry: GroupEntry, now: number): GroupEntry {
   const { log, read, missing, standIn, split } = entry;

@@ -53,7 +53,7 @@ type Deps = Pick<GroupDeps, 'store' | 'kv' | 'now'> & {
 
 export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
   const entries = new Map<GroupId, GroupEntry>();
-  /** New groups that could not be stored yet, for example because the disk is full. */
+  /** New groups that are not stored yet, perhaps because the disk is full. */
   const begun = new Map<GroupId, GroupEntry>();
   const next = createQueue();
   let me: Did = '';
@@ -69,7 +69,7 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
     return hasOtherLogRules(log) && isActive(entry) ? restartLog(entry, now()) : entry;
   }
 
-  /** Returns the stored group, or a new one that is only in memory, because it could not be stored yet. */
+  /** Returns the stored group, or a new one that is only in memory, because it is not stored yet. */
   const current = (id: GroupId, stored: GroupEntry | undefined): GroupEntry | undefined =>
     stored && isActive(stored) ? stored : (begun.get(id) ?? stored);
 

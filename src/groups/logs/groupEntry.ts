@@ -48,7 +48,7 @@ export type Standing =
   | { is: 'spokenOf'; isUnanswered?: true }
   /**
    * The log of a stranger's group is so long that the user is asked before the rest is loaded. `isRefused`: the user does not want the
-   * group.
+   * group, or was not asked, because too many such questions are open.
    */
   | { is: 'undecided'; isRefused?: true }
   /**

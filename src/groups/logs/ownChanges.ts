@@ -28,12 +28,12 @@ import {
 import type { Applied } from './readOn';
 
 /** A change is sent again if it is not in the group's log after this time. */
-const GROUP_CHANGE_RESEND_DELAY_MS = 30_000;
+const RESEND_GROUP_CHANGE_MISSING_IN_LOG_AFTER_MS = 30_000;
 /**
  * Every member's app could hand in the commits that the gateway has lost, but one app is enough. So each waits for a random time first,
  * which is longer in larger groups.
  */
-const MAX_RESTORE_DELAY_PER_MEMBER_MS = 10;
+const MAX_RANDOM_DELAY_BEFORE_GROUP_LOG_RESTORE_MS_PER_MEMBER = 10;
 
 /** Whether this change adds a person who came by the invite link. The app makes such changes without asking the user. */
 const isByLink = ({ change }: OwnChange): boolean => change.kind === 'add' && change.byLink === true;
@@ -88,12 +88,12 @@ export function createOwnChanges({ store, services, now, entries, connected, has
       sent.delete(id);
       ask(id);
       commitDue(id);
-    }, GROUP_CHANGE_RESEND_DELAY_MS);
+    }, RESEND_GROUP_CHANGE_MISSING_IN_LOG_AFTER_MS);
     sent.set(id, { id: next.id, timer });
     const submit = (payload: string) => session.gateway.submitGroupCommit(id, entry.epoch, payload);
     if ('by' in next && next.by !== entries.me()) {
       const isStillNext = () => nextToCommit(entries.get(id) ?? entry, entries.me())?.id === next.id;
-      const turn = Math.random() * record.members.length * MAX_RESTORE_DELAY_PER_MEMBER_MS;
+      const turn = Math.random() * record.members.length * MAX_RANDOM_DELAY_BEFORE_GROUP_LOG_RESTORE_MS_PER_MEMBER;
       const handIn = async () => {
         const payload = connected() && isStillNext() && (await entries.payloadOf(id, next));
         if (payload) submit(payload);

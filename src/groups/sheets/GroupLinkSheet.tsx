@@ -15,7 +15,7 @@ import { GroupSheet, useChange } from './GroupSheet';
 import { useCloseWhen } from './useCloseWhen';
 import { type OpenGroup, useGroupInfo } from './useGroupInfo';
 
-const COPIED_LABEL_DURATION_MS = 2_000;
+const SHOW_COPIED_LABEL_FOR_MS = 2_000;
 const DAY_MS = 86_400_000;
 
 const LINK_VALIDITY_CHOICES: readonly [key: TextKey, ms: number][] = [
@@ -50,7 +50,7 @@ export function GroupLinkSheet({ groupId, onClose }: { groupId: GroupId; onClose
 function Invitation({ info: { group, name } }: { info: OpenGroup }) {
   const t = useT();
   const { groupActions, toast } = useServices();
-  const [isCopied, copy] = useCopy(COPIED_LABEL_DURATION_MS);
+  const [isCopied, copy] = useCopy(SHOW_COPIED_LABEL_FOR_MS);
   const url = groupActions.inviteUrl(group);
   if (!url)
     return (

@@ -9,7 +9,7 @@ import { NoticeByline } from './NoticeByline';
 import { useCloseWhen } from './useCloseWhen';
 import { useGroupInfo } from './useGroupInfo';
 
-const COPIED_LABEL_DURATION_MS = 2_000;
+const SHOW_COPIED_LABEL_FOR_MS = 2_000;
 
 /** Shows the whole announcement that the owner or an admin has written for a group. The user can copy it. */
 export function GroupNoticeModal({ groupId, onClose }: { groupId: GroupId; onClose(): void }) {
@@ -41,7 +41,7 @@ function Buttons({ groupId, text, mayEdit }: { groupId: GroupId; text: string; m
   const t = useT();
   const store = useStore();
   const close = useCloseLayer();
-  const [isCopied, copy] = useCopy(COPIED_LABEL_DURATION_MS);
+  const [isCopied, copy] = useCopy(SHOW_COPIED_LABEL_FOR_MS);
   return (
     <>
       <Button icon={isCopied ? <Check size={18} /> : <Copy size={18} />} onClick={() => copy(text)}>

@@ -10,14 +10,14 @@ import { useGroupInfo } from './useGroupInfo';
 
 const CLOSE_SHEET_DELAY_AFTER_SAVING_MS = 1_000;
 /** The sheet shows the version of an encryption key. It is only a sample, and begins with this number. */
-const INITIAL_SAMPLE_KEY_VERSION = 4;
+const FAKE_ENCRYPTION_KEY_VERSION_SHOWN_AT_FIRST = 4;
 
 /** Security options that do not work yet. The sheet says so, and forgets what was chosen when it closes. */
 export function GroupSecuritySheet({ groupId, onClose }: { groupId: GroupId; onClose(): void }) {
   const t = useT();
   const info = useGroupInfo(groupId);
   const [options, setOptions] = useState({ thresholdRecall: true, chaffPadding: true });
-  const [version, setVersion] = useState(INITIAL_SAMPLE_KEY_VERSION);
+  const [version, setVersion] = useState(FAKE_ENCRYPTION_KEY_VERSION_SHOWN_AT_FIRST);
   useCloseWhen(!info, onClose);
   if (!info) return null;
   const option = (name: keyof typeof options) => (
@@ -42,7 +42,12 @@ export function GroupSecuritySheet({ groupId, onClose }: { groupId: GroupId; onC
         </span>
       }
       flush
-      footer={<SaveButton isSaved={version > INITIAL_SAMPLE_KEY_VERSION} onSave={() => setVersion(version + 1)} />}
+      footer={
+        <SaveButton
+          isSaved={version > FAKE_ENCRYPTION_KEY_VERSION_SHOWN_AT_FIRST}
+          onSave={() => setVersion(version + 1)}
+        />
+      }
       onClose={onClose}
     >
       <div className={styles.card}>

@@ -40,7 +40,7 @@ export function GroupSettingsSection({ info }: { info: GroupInfo }) {
   );
 }
 
-/** Switches for the group's settings. They show the stored values, so a switch only moves once its new value is stored. */
+/** Switches for the group's settings. They show the present values, so a switch only moves once the change was made. */
 function Switches({ info: { groupId, contact, role, isMutedAll } }: { info: GroupInfo }) {
   const t = useT();
   const { conversationActions, groupActions } = useServices();

@@ -1,4 +1,7 @@
-/** The component from which all sheets about groups are made. An error message stays visible at the top while the sheet is scrolled. */
+/**
+ * The component for sheets in which the user creates or changes a group. An error message stays visible at the top while the sheet is
+ * scrolled.
+ */
 import { createContext, useContext, useMemo, useRef, useState } from 'react';
 import { type HapticKind, Haptics } from '../../device/haptics';
 import { errorMessageFor } from '../../foundation/errorMessageFor';

@@ -136,7 +136,7 @@ test("the sheet with a group's announcement closes when the announcement is remo
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
 
-test('the open group sheet always offers exactly the actions that the user may take in the group', async () => {
+test('the open group sheet offers to manage exactly those members whom the user may manage now, and only leaving if the app is too old', async () => {
   const { store, change } = start({ createdBy: BEA });
   openSheet(store, 'groupInfo', { groupId: GROUP_DID });
   const manageable = () => info.getByRole('button', { name: /^More: / });

@@ -1,4 +1,3 @@
-/** A group as the screens show it. Actions that the user may not take are not in the result, so no screen can offer them. */
 import { useMemo } from 'react';
 import { useApp } from '../../foundation/app';
 import { normalizeDid, toDidSet } from '../../foundation/did';

@@ -15,7 +15,7 @@ import { confirmContact } from './isConfirmedPeer';
 import { areAlike, joinPeople, readPeople } from './people';
 
 /** If a friend request arrives later than this after its sender became a friend, it is a new one. */
-const MAX_FRIEND_REQUEST_ACCEPTANCE_DELAY_MS = 60_000;
+const IGNORE_FRIEND_REQUEST_AFTER_BECOMING_FRIENDS_FOR_MS = 60_000;
 
 type Deps = {
   store: Store;
@@ -88,7 +88,7 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
         const friend = contacts.find((one) => one.did === did && !one.isDeleted);
         // If a person accepts the user's friend request, all devices of the user get the acceptance. On devices that did not send the
         // request, the acceptance looks like a new friend request. So remove it if the person has become a friend on another device.
-        const isAnswer = friend && sinceOf(friend) > ts - MAX_FRIEND_REQUEST_ACCEPTANCE_DELAY_MS;
+        const isAnswer = friend && sinceOf(friend) > ts - IGNORE_FRIEND_REQUEST_AFTER_BECOMING_FRIENDS_FOR_MS;
         if (!isAnswered && !isAnswer) continue;
         if (friend) {
           const { name, avatarEmoji = '🙂' } = friend;

@@ -57,16 +57,16 @@ const avatarOf = (value: unknown) => readTrimmed(value, 8) ?? '🙂';
 const handleOf = (value: unknown) => normalizeQuorId(readText(value, 64) ?? '') || undefined;
 
 /**
- * The longest public key bundle that a friend request may contain. Bundles are kept in local storage; a complete one takes a quarter of
- * this.
+ * The longest public key bundle that a friend request may contain. The crypto worker stores these bundles; a complete one takes a quarter
+ * of this.
  */
-const MAX_PUBLIC_KEY_BUNDLE_LENGTH = 20_000;
+const MAX_PUBLIC_KEYS_LENGTH_IN_FRIEND_REQUEST = 20_000;
 
 /** Reads the public keys in a friend request. Accepts only texts and lists of texts; the crypto worker checks the keys themselves. */
 function readBundle(value: unknown): PrekeyBundle | undefined {
   const parts = Object.entries(readFields(value) ?? {}).flat(2);
   const length = parts.reduce<number>((sum, part) => sum + (readAsText(part)?.length ?? Number.POSITIVE_INFINITY), 0);
-  return length > 0 && length <= MAX_PUBLIC_KEY_BUNDLE_LENGTH ? (value as PrekeyBundle) : undefined;
+  return length > 0 && length <= MAX_PUBLIC_KEYS_LENGTH_IN_FRIEND_REQUEST ? (value as PrekeyBundle) : undefined;
 }
 
 export const buildFriendRequestEnvelope = (request: {
@@ -217,5 +217,7 @@ export function endFriendGrace(did: Did): void {
   if (friendGraceOf(did)) writeLocalJson(FRIEND_GRACE_KEY, { ...loadFriendGrace(), [normalizeDid(did)]: 0 });
 }
 
-/** When the user last exchanged a friend request with this person; undefined if never. */
+/**
+ * When the user last exchanged a friend request with this person; undefined if never, and 0 once the person's app knows of the friendship.
+ */
 export const friendGraceOf = (did: Did): Time | undefined => readTime(entryOf(loadFriendGrace(), normalizeDid(did)));

@@ -1,6 +1,6 @@
 /**
  * Handles friend requests, acceptances and refusals. None of these is signed, so anybody could forge them. They can create and answer
- * requests, but never change what this device knows of a friend.
+ * requests, and end a friendship that has just begun, but never change the name or picture of a friend.
  */
 
 import type { Services, Store } from '../../foundation/app';
@@ -28,13 +28,13 @@ import { confirmContact, isConfirmedPeer } from './isConfirmedPeer';
 import { changeKeptList } from './keptLists';
 import type { QuorIdService } from './quorIdService';
 
-const FRIEND_REQUEST_TOAST_DURATION_MS = 6_000;
+const SHOW_FRIEND_REQUEST_TOAST_FOR_MS = 6_000;
 /**
  * Limits how often strangers can disturb the user: the list of friend requests opens at most once in this time, and each stranger causes at
  * most one notification.
  */
-const MIN_REQUEST_NOTIFICATION_INTERVAL_MS = 60_000;
-const UNDELIVERED_ENVELOPE_LIFETIME_MS = 30 * 86_400_000;
+const MIN_INTERVAL_BETWEEN_FRIEND_REQUEST_NOTIFICATIONS_PER_SENDER_MS = 60_000;
+const ASSUMED_LIFETIME_OF_UNDELIVERED_ENVELOPES_AT_GATEWAY_MS = 30 * 86_400_000;
 
 export type InboundFriendRequestsDeps = {
   store: Store;
@@ -60,8 +60,8 @@ export type InboundFriendRequestsDeps = {
 export type TakeFriendRequest = (request: FriendRequestEnvelope) => Promise<void>;
 
 export function createInboundFriendRequests({ store, services, now }: InboundFriendRequestsDeps): TakeFriendRequest {
-  const mayOpen = atMostEvery(MIN_REQUEST_NOTIFICATION_INTERVAL_MS, now);
-  const mayNotify = atMostEvery(MIN_REQUEST_NOTIFICATION_INTERVAL_MS, now);
+  const mayOpen = atMostEvery(MIN_INTERVAL_BETWEEN_FRIEND_REQUEST_NOTIFICATIONS_PER_SENDER_MS, now);
+  const mayNotify = atMostEvery(MIN_INTERVAL_BETWEEN_FRIEND_REQUEST_NOTIFICATIONS_PER_SENDER_MS, now);
   const openRequests = () => openSheet(store, 'friendRequests', { hadRequests: true });
   const forgetRequests = (did: Did) => store.set('friendReqs', (list) => removeFriendRequest(list, did));
 
@@ -103,7 +103,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
     const view = { label: translate('toast.friendActionView'), onPress: openRequests };
     services.toast(
       translate('toast.friendIncoming', { name: displayNickname(nickname) }),
-      FRIEND_REQUEST_TOAST_DURATION_MS,
+      SHOW_FRIEND_REQUEST_TOAST_FOR_MS,
       view,
     );
     if (services.mayInterrupt() && mayOpen()) openRequests();
@@ -149,7 +149,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
       else await services.conversationActions.purgePeerLocal(did, false);
       services.toast(
         translate('toast.friendWithdrawn', { name: displayNickname(friend.name) }),
-        FRIEND_REQUEST_TOAST_DURATION_MS,
+        SHOW_FRIEND_REQUEST_TOAST_FOR_MS,
       );
     },
   };
@@ -162,7 +162,8 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
     const since = friendGraceOf(did) ?? 0;
     const isTheirs = ({ isSelf, isSystem, id }: ChatMessage) => !isSelf && !isSystem && id > since;
     return (
-      now() - since > UNDELIVERED_ENVELOPE_LIFETIME_MS || messagesOf(store.get().conversations, did).some(isTheirs)
+      now() - since > ASSUMED_LIFETIME_OF_UNDELIVERED_ENVELOPES_AT_GATEWAY_MS ||
+      messagesOf(store.get().conversations, did).some(isTheirs)
     );
   }
 

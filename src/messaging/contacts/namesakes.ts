@@ -4,7 +4,7 @@ import { contactDisplayName, isDefaultNickname } from '../../foundation/displayN
 import type { Did } from '../../foundation/records';
 import { selectFriends } from './selectFriends';
 
-/** Greek and Cyrillic letters and digits that look like Latin letters, some of them only as capitals. */
+/** Letters of other scripts, digits and signs that look like Latin letters, some of them only as capitals. */
 const LOOKALIKE_LETTERS = {
   ...{ a: 'аα', b: 'вβ', c: 'сϲ', d: 'ԁ', e: 'еε', g: 'ɡ', h: 'һн', i: 'іιl1|', j: 'ј', k: 'кκ', m: 'мμ', n: 'ոη' },
   ...{ o: 'оο0', p: 'рρ', s: 'ѕ', t: 'тτ', u: 'υս', v: 'νѵ', w: 'ԝ', x: 'хχ', y: 'уγ', z: 'ζ' },

@@ -10,7 +10,7 @@ import type { PacketSender, Way } from './packetSender';
  * If a chunk of a file was sent longer ago than this and is requested again, it is sent again. The gateway may have lost it, or the
  * receiver's disk was full.
  */
-const MIN_CHUNK_RESEND_INTERVAL_MS = 10_000;
+const MIN_INTERVAL_BEFORE_RESENDING_FILE_CHUNK_MS = 10_000;
 
 export type Source = { manifest: FileManifest; file: Blob };
 
@@ -125,7 +125,8 @@ export function createFileSources({ sender, now, lost, fetched }: Deps) {
         servings.add(serving);
       }
       const { sent, queue } = serving;
-      for (const [index, { at }] of sent) if (now() - at > MIN_CHUNK_RESEND_INTERVAL_MS) sent.delete(index);
+      for (const [index, { at }] of sent)
+        if (now() - at > MIN_INTERVAL_BEFORE_RESENDING_FILE_CHUNK_MS) sent.delete(index);
       const { totalChunks } = source.manifest;
       const wanted = new Set(indices.filter((index) => index >= 0 && index < totalChunks));
       // A request always names the first missing chunk of the file, so all before it have arrived. A request that names no chunk means that

@@ -67,7 +67,7 @@ export const P2pFileStore = {
     return new Set(indices.filter((index) => Number.isInteger(index) && index >= 0 && index < totalChunks));
   },
 
-  /** Deletes all chunks of a file. Never rejects. */
+  /** Deletes all chunks of a file, and its manifest. Never rejects. */
   async clearFileStorage(fileId: string): Promise<void> {
     await transact('readwrite', (chunks, manifests) => {
       chunks.delete(chunksOf(fileId));

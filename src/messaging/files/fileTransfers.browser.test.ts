@@ -214,7 +214,7 @@ test('a third person can neither stop a file transfer, nor add chunks, nor get a
   expect([ME, CAL].map(bea.transfers.isSharedWith)).toEqual([true, false]);
 });
 
-test('if no chunk of a file arrives after three requests, the download stops and the user can retry', async () => {
+test('if no chunk of a file arrives after four requests, the download stops and the user can retry', async () => {
   const { me, manifest, wire } = await offered();
   stopClock();
   wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD';

@@ -41,7 +41,7 @@ const FILE_TRANSFERS_TAB_CHANNEL_NAME = 'halvex-file-transfers-v1';
  * A person who has requested no chunk of a file for this long counts as no longer receiving it. Their app may have been closed, which it
  * cannot report.
  */
-const SILENT_FILE_RECEIVER_TIMEOUT_MS = 120_000;
+const FILE_RECEIVER_COUNTS_AS_GONE_AFTER_MS = 120_000;
 
 /** The messages about file transfers that the tabs of one device send each other. */
 type Post =
@@ -127,7 +127,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
     if (share !== null && share < 1)
       fetchEnds.set(
         key,
-        setTimeout(() => noteFetched(did, fileId, null), SILENT_FILE_RECEIVER_TIMEOUT_MS),
+        setTimeout(() => noteFetched(did, fileId, null), FILE_RECEIVER_COUNTS_AS_GONE_AFTER_MS),
       );
   }
 

@@ -11,9 +11,9 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
-const MAX_WEBRTC_SIGNAL_AGE_MS = 45_000;
+const IGNORE_DIRECT_CONNECTION_SIGNALS_OLDER_THAN_MS = 45_000;
 
-/** Large files that go from device to device. No server stores them. */
+/** Large files that go from device to device. Gateways may relay their chunks, but do not keep the files. */
 export const files = {
   state: () => ({ fileTransfers: {}, offeredFiles: {} }),
   sessionServices: async () => {
@@ -50,7 +50,7 @@ export const files = {
   controls: ({ services }) => ({
     p2p_direct: (signal, { senderDid, relayedAt }) => {
       // Ignore signals that waited while this device was offline, because an old signal would close the present direct connection.
-      const isFresh = sharedNow() - relayedAt < MAX_WEBRTC_SIGNAL_AGE_MS;
+      const isFresh = sharedNow() - relayedAt < IGNORE_DIRECT_CONNECTION_SIGNALS_OLDER_THAN_MS;
       if (isFresh) services.p2pDirectMesh.handleSignal(senderDid, signal);
     },
   }),

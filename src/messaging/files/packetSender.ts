@@ -6,7 +6,7 @@ import type { Did } from '../../foundation/records';
 import type { DirectLinks } from '../../gateway/direct/directLink';
 import type { SendControl } from '../sending/sendControl';
 
-const MAX_UNCONFIRMED_FILE_CHUNKS = 16;
+const MAX_FILE_CHUNKS_ON_WAY_TO_GATEWAY = 16;
 /**
  * Two limits for the time that the gateway takes to confirm a chunk. If it takes less than the first one, the app has more chunks on their
  * way at the same time. If it takes more than the second one, the app has fewer. A confirmation takes about 100 ms even when the connection
@@ -34,7 +34,7 @@ export function createPacketSender({ services, now }: Deps) {
     const beganAt = now();
     const { outcome } = await services.sendControl(did, text);
     const tookMs = now() - beganAt;
-    if (tookMs < FAST_CHUNK_CONFIRMATION_MS) most = Math.min(MAX_UNCONFIRMED_FILE_CHUNKS, most + 1);
+    if (tookMs < FAST_CHUNK_CONFIRMATION_MS) most = Math.min(MAX_FILE_CHUNKS_ON_WAY_TO_GATEWAY, most + 1);
     else if (tookMs > SLOW_CHUNK_CONFIRMATION_MS) most = Math.max(1, Math.floor(most / 2));
     return outcome === 'sent';
   }

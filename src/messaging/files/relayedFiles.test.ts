@@ -45,7 +45,7 @@ async function start(name: string, options?: TestUserOptions) {
   return { ...user, joined };
 }
 
-test('on a slow connection, each chunk of a file is sent only once, and a message written meanwhile arrives before the remaining chunks', async () => {
+test('on a slow connection, each chunk of a file is sent only once, and a message written meanwhile does not wait for the whole file', async () => {
   const connection = await createBreakableConnection(gateway().port);
   const [ann, bob] = [await start('Ann', { origin: `http://127.0.0.1:${connection.port}` }), await start('Bob')];
   ann.store.set('contacts', [person(bob.did, 'Bob')]);

@@ -45,14 +45,14 @@ export const isTransferring = ({ fileTransfers, offeredFiles }: Pick<AppState, '
 
 declare module '../../foundation/app' {
   interface AppState {
-    /** The progress of all files that other people have offered since the app was opened, by file id. */
+    /** The progress of all downloads that were begun or continued since the app was opened, by file id. */
     fileTransfers: Readonly<Record<string, TransferProgress>>;
     /** The large files that the user offers to others, by file id. */
     offeredFiles: Readonly<Record<string, OfferedFile>>;
   }
 }
 
-const TRANSFER_SPEED_MEASURING_PERIOD_MS = 5_000;
+const MEASURE_FILE_TRANSFER_SPEED_OVER_LAST_MS = 5_000;
 
 /** Measures the speed of a file transfer over the last seconds. */
 export function createRate(now: () => number) {
@@ -61,7 +61,7 @@ export function createRate(now: () => number) {
     /** Notes how many chunks have arrived so far. Returns the speed in chunks per second. */
     count(count: number): number {
       marks.push({ at: now(), count });
-      const since = now() - TRANSFER_SPEED_MEASURING_PERIOD_MS;
+      const since = now() - MEASURE_FILE_TRANSFER_SPEED_OVER_LAST_MS;
       // Keep one measurement from before the measured period, because the speed is calculated from that one.
       while (marks.length > 2 && marks[1]!.at <= since) marks.shift();
       const { at, count: before } = marks[0]!;

@@ -10,13 +10,13 @@ import {
 } from '../../foundation/origin';
 import { parseFields } from '../../foundation/readers';
 
-const SILENT_DOWNLOAD_TIMEOUT_MS = 15_000;
+const ABORT_DOWNLOAD_WITHOUT_NEW_DATA_AFTER_MS = 15_000;
 /** The delays between four attempts to download a file. */
 const DOWNLOAD_RETRY_DELAYS_MS = [280, 560, 840];
 /** An encrypted file chunk has up to 768,000 bytes and an authentication tag of 16 bytes. */
 const MAX_ENCRYPTED_FILE_CHUNK_BYTES = 768_016;
 /** An answer up to this size may be an error as JSON text instead of the file. */
-const MAX_JSON_ERROR_BYTES = 8_192;
+const MAX_DOWNLOAD_BYTES_CHECKED_FOR_JSON_ERROR = 8_192;
 
 class BlobError extends Error {
   /** The HTTP status of a failed download; 0 if there was no answer. */
@@ -29,7 +29,7 @@ const isTemporaryError = (error: unknown) => !(error instanceof BlobError) || [0
 
 /** Some proxies send an error as a successful answer with JSON. */
 const isRefusal = (bytes: Bytes) =>
-  bytes.length <= MAX_JSON_ERROR_BYTES &&
+  bytes.length <= MAX_DOWNLOAD_BYTES_CHECKED_FOR_JSON_ERROR &&
   bytes[0] === 0x7b &&
   typeof parseFields(fromUtf8(bytes) ?? '')?.error === 'string';
 
@@ -38,7 +38,7 @@ async function fetchOnce(url: string): Promise<Bytes> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const heard = () => {
     clearTimeout(timer);
-    timer = setTimeout(() => silence.abort(), SILENT_DOWNLOAD_TIMEOUT_MS);
+    timer = setTimeout(() => silence.abort(), ABORT_DOWNLOAD_WITHOUT_NEW_DATA_AFTER_MS);
   };
   try {
     heard();
@@ -67,7 +67,7 @@ async function fetchOnce(url: string): Promise<Bytes> {
 /** Checks that the gateway has a file without loading it. */
 async function lookOnce(url: string): Promise<boolean> {
   const options = { method: 'HEAD', cache: 'no-store', credentials: 'omit' } as const;
-  const { ok, status, headers } = await fetchWithTimeout(url, options, SILENT_DOWNLOAD_TIMEOUT_MS);
+  const { ok, status, headers } = await fetchWithTimeout(url, options, ABORT_DOWNLOAD_WITHOUT_NEW_DATA_AFTER_MS);
   // Some servers answer every request with a web page. They do not have the file.
   if (!ok || /json|html/.test(headers.get('Content-Type') ?? '')) throw new BlobError(ok ? 404 : status);
   return true;

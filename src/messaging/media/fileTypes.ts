@@ -44,7 +44,10 @@ export const tooLarge = (): Error =>
 
 const isTooLarge = (file: Named): boolean => !isPicture(file) && file.size > MEDIA_MAX_BYTES;
 
-/** True for files that the gateway does not accept, so they go from device to device. Pictures are made smaller instead. */
+/**
+ * True for files that go from device to device: those that are too large for the gateway, and videos from cameras. Pictures are made
+ * smaller instead.
+ */
 export const goesDirectly = (file: Named): boolean =>
   isTooLarge(file) ||
   CAMERA_VIDEO_TYPES.includes(bareMimeType(file.type)) ||

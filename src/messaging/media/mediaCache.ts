@@ -13,18 +13,18 @@ import type { MediaDescriptor } from '../../foundation/records';
 
 const MEDIA_CACHE_STORAGE_KEY = 'halvex_media_cache_v1';
 const MAX_MEDIA_CACHE_BYTES = 500 * 1_048_576;
-const MAX_FILE_BYTES_IN_DATABASE = 1_048_576;
+const MAX_CACHED_FILE_BYTES_IF_FILE_SYSTEM_FAILS = 1_048_576;
 /** If the app uses more than this share of its storage quota, no files are loaded automatically. */
-const MAX_USED_SHARE_FOR_AUTOMATIC_DOWNLOADS = 0.9;
+const NO_AUTO_DOWNLOAD_ABOVE_USED_STORAGE_SHARE = 0.9;
 /** If the app uses more than this share of its storage quota, cached files are deleted. */
-const MAX_USED_SHARE_BEFORE_CLEANUP = 0.6;
-const USED_SHARE_AFTER_CLEANUP = 0.55;
+const DELETE_CACHED_FILES_ABOVE_USED_STORAGE_SHARE = 0.6;
+const USED_STORAGE_SHARE_AFTER_DELETING_CACHED_FILES = 0.55;
 /** The cache notes in memory when each file was last seen, and stores these times together after this delay. */
-const ACCESS_TIMES_SAVE_DELAY_MS = 2_000;
+const CACHED_FILE_ACCESS_TIMES_SAVE_DELAY_MS = 2_000;
 /** A clean-up asks the gateway whether it still has the cached files, and asks about this many at the same time. */
-const MAX_PARALLEL_CLEANUP_CHECKS = 4;
+const CACHED_FILES_LOOKED_UP_AT_GATEWAY_IN_PARALLEL = 4;
 /** If a clean-up of the media cache could not free enough, the next one waits this long. */
-const FAILED_CLEANUP_RETRY_DELAY_MS = 3_600_000;
+const FAILED_MEDIA_CACHE_CLEANUP_RETRY_DELAY_MS = 3_600_000;
 
 /** An entry of the media cache. `stays`: no gateway has this file, so the cache never deletes it automatically. */
 type Entry = { size: number; lastAccess: number; stays?: true };
@@ -102,7 +102,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
       void update((index) => {
         for (const [name, lastAccess] of news) if (index[name]) index[name].lastAccess = lastAccess;
       }).catch(() => undefined);
-    }, ACCESS_TIMES_SAVE_DELAY_MS);
+    }, CACHED_FILE_ACCESS_TIMES_SAVE_DELAY_MS);
   }
 
   /** Update the index of the cache last, because a full disk accepts this write only after files were deleted. */
@@ -132,8 +132,12 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
     const gone: [string, Entry][] = [];
     try {
       const check = entries.length ? await mayGo() : async () => false;
-      for (let i = 0; i < entries.length && sumUp(gone).bytes < enough; i += MAX_PARALLEL_CLEANUP_CHECKS) {
-        const some = entries.slice(i, i + MAX_PARALLEL_CLEANUP_CHECKS);
+      for (
+        let i = 0;
+        i < entries.length && sumUp(gone).bytes < enough;
+        i += CACHED_FILES_LOOKED_UP_AT_GATEWAY_IN_PARALLEL
+      ) {
+        const some = entries.slice(i, i + CACHED_FILES_LOOKED_UP_AT_GATEWAY_IN_PARALLEL);
         const answers = await Promise.all(some.map(([name, { lastAccess }]) => check(name, lastAccess)));
         const confirmed = some.filter((_, n) => answers[n]);
         const going = upTo(confirmed, enough - sumUp(gone).bytes);
@@ -151,7 +155,10 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
    * estimate changes late.
    */
   const excessOf = (entries: readonly [string, Entry][], { usage, quota }: StorageEstimate) =>
-    Math.max(quota && usage - USED_SHARE_AFTER_CLEANUP * quota, sumUp(entries).bytes - 0.8 * MAX_MEDIA_CACHE_BYTES);
+    Math.max(
+      quota && usage - USED_STORAGE_SHARE_AFTER_DELETING_CACHED_FILES * quota,
+      sumUp(entries).bytes - 0.8 * MAX_MEDIA_CACHE_BYTES,
+    );
 
   async function clean(entries: readonly [string, Entry][], enough: number): Promise<Cleaned> {
     const freed = await deleteConfirmed(entries, enough);
@@ -160,7 +167,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
 
   async function makeRoom(): Promise<Freed> {
     const [room, all] = await Promise.all([estimate(), uploaded()]);
-    const isCrowded = room.quota > 0 && room.usage >= MAX_USED_SHARE_BEFORE_CLEANUP * room.quota;
+    const isCrowded = room.quota > 0 && room.usage >= DELETE_CACHED_FILES_ABOVE_USED_STORAGE_SHARE * room.quota;
     const isNeeded = (entries: typeof all) => isCrowded || sumUp(entries).bytes > MAX_MEDIA_CACHE_BYTES;
     if (!isNeeded(all)) return { count: 0, bytes: 0 };
     const own = ownNames();
@@ -172,7 +179,8 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
   }
 
   async function makeRoomWhenCrowded(): Promise<Freed> {
-    if (!running && Math.abs(now() - failedAt) < FAILED_CLEANUP_RETRY_DELAY_MS) return { count: 0, bytes: 0 };
+    if (!running && Math.abs(now() - failedAt) < FAILED_MEDIA_CACHE_CLEANUP_RETRY_DELAY_MS)
+      return { count: 0, bytes: 0 };
     running ??= makeRoom().finally(() => {
       running = null;
     });
@@ -197,7 +205,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
           index[name] = { size: content.size, lastAccess: now(), ...(isOnlyHere(media) && { stays: true }) };
         });
         if (!(await files.write(name, content))) {
-          if (content.size > MAX_FILE_BYTES_IN_DATABASE) return await removeNamed([name]);
+          if (content.size > MAX_CACHED_FILE_BYTES_IF_FILE_SYSTEM_FAILS) return await removeNamed([name]);
           await storeBlob(content, (stored) => kv.put(recordOf(name), stored));
         }
         // Do not wait until old files are deleted, so that the new one can be shown at once.
@@ -211,7 +219,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
 
     /** Whether there is enough storage to load files automatically. */
     async hasRoom(): Promise<boolean> {
-      return (await estimate()).usageRatio < MAX_USED_SHARE_FOR_AUTOMATIC_DOWNLOADS;
+      return (await estimate()).usageRatio < NO_AUTO_DOWNLOAD_ABOVE_USED_STORAGE_SHARE;
     },
 
     /** How much the media cache stores, for the storage panel. */

@@ -16,7 +16,7 @@ import { chunksOf, openChunk } from './sealedChunks';
  * How long a file stays in the cache although no message, post or profile shows it. A new file is cached a moment before the message with
  * it is stored.
  */
-const UNUSED_CACHED_FILE_LIFETIME_MS = 3_600_000;
+const UNREFERENCED_CACHED_FILES_MAY_BE_DELETED_AFTER_MS = 3_600_000;
 
 type Deps = {
   store: Store;
@@ -120,8 +120,9 @@ export function createMediaFiles({ store, services, now }: Deps) {
   const shown = () => [...inMessages(), ...inMoments(), ...avatars()];
 
   /**
-   * Deletes files from the cache and ends their downloads, except those that a message, post or profile photo still shows. Without this
-   * exception, somebody could send a known photo again and unsend it, and this device would lose its copy. Returns how many were deleted.
+   * Deletes files from the cache, and does not cache those that are being downloaded, except for files that a message, post or profile
+   * photo still shows. Without this exception, somebody could send a known photo again and unsend it, and this device would lose its copy.
+   * Returns how many were deleted.
    */
   async function drop(media: readonly MediaDescriptor[]): Promise<number> {
     if (!media.length) return 0;
@@ -177,7 +178,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
       return async (name, lastAccess) => {
         if (own.has(name)) return false;
         const media = byName.get(name);
-        if (!media) return Math.abs(now() - lastAccess) > UNUSED_CACHED_FILE_LIFETIME_MS;
+        if (!media) return Math.abs(now() - lastAccess) > UNREFERENCED_CACHED_FILES_MAY_BE_DELETED_AFTER_MS;
         const chunks = await chunksOf(media).catch(() => null);
         for (const cid of chunks?.cids ?? []) if (!(await isBlobThere(httpBase, cid))) return false;
         return chunks !== null;

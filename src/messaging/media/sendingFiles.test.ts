@@ -123,7 +123,7 @@ test('an upload is completed although the connection was lost ten times', async 
   await eventually(() => expect(messageContent(rowOf(bob, ann)!).media?.cids).toHaveLength(2));
 });
 
-test('the upload of a file stops when its message is unsent or deleted, and its reader gets nothing', async () => {
+test('the upload of a file stops when its message or its chat is deleted, and its reader gets nothing', async () => {
   const [ann, bob] = await twoFriends();
   const ways = [
     (id: number) => ann.services.messageOutbox.takeBack(id),

@@ -9,7 +9,7 @@ import { readFields, readFilledText, readGroupId, readList, readText } from '../
 import type { InboundDelivery } from '../../gateway/wire';
 
 export const DELIVERY_DEDUP_KEY: LocalKey = 'halvex_delivery_dedup_v2';
-export const MAX_REMEMBERED_DELIVERY_IDS = 1000;
+export const MAX_REMEMBERED_IDS_OF_RECEIVED_DELIVERIES = 1000;
 
 /** Returns the id that the sender gave the envelope. In a message to a group, the field `sk` contains both the ciphertext and this id. */
 export function envelopeIdOf({ envelope }: InboundDelivery): string {
@@ -48,7 +48,9 @@ export function createDeliveryDedup() {
   function load() {
     if (seen.size) return;
     const ids =
-      readList(readLocalJson(DELIVERY_DEDUP_KEY), MAX_REMEMBERED_DELIVERY_IDS, (id) => readFilledText(id)) ?? [];
+      readList(readLocalJson(DELIVERY_DEDUP_KEY), MAX_REMEMBERED_IDS_OF_RECEIVED_DELIVERIES, (id) =>
+        readFilledText(id),
+      ) ?? [];
     for (const id of ids) seen.set(id, true);
   }
 
@@ -60,7 +62,7 @@ export function createDeliveryDedup() {
       if (!id) return false;
       if (seen.has(id)) return true;
       seen.set(id, false);
-      if (seen.size > MAX_REMEMBERED_DELIVERY_IDS) seen.delete(seen.keys().next().value!);
+      if (seen.size > MAX_REMEMBERED_IDS_OF_RECEIVED_DELIVERIES) seen.delete(seen.keys().next().value!);
       return false;
     },
 

@@ -1,6 +1,6 @@
 /**
  * Follows each delivery until its effect is stored. Then the gateway and the crypto worker may delete their copies. A failed delivery is
- * forgotten, and processed again when the gateway sends it after the next login.
+ * forgotten, so that another attempt can process it.
  */
 import type { InboundDelivery } from '../../gateway/wire';
 import { batchPerScreenFrame } from '../batchPerScreenFrame';
@@ -42,8 +42,8 @@ export function createDeliveryLedger({ services, now }: DeliveryLedgerDeps) {
 
   return {
     /**
-     * To be called when a delivery arrives. Returns whether it has to be processed: false for a duplicate, and for a call signal that
-     * comes too late.
+     * To be called when a delivery arrives. Returns whether it has to be processed: false for a duplicate, and for a call signal that is
+     * too old.
      */
     admit(delivery: InboundDelivery): boolean {
       const isNew =

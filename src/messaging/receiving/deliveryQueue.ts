@@ -2,7 +2,8 @@
  * Decides in which order deliveries are processed. Friends come first, then members of shared groups, strangers, and blocked people. Within
  * each of these four groups, the senders take turns, and the deliveries of one sender begin in the order in which they arrived. Anybody can
  * send envelopes that take long to decrypt. So after a slow delivery, the sender's next ones have to wait, for as long as all slow
- * deliveries of this sender have taken together. Deliveries that keep failing come last, one at a time.
+ * deliveries of this sender have taken together (for a friend: only as long as the latest one). Deliveries that keep failing come last, one
+ * at a time.
  */
 import type { Store } from '../../foundation/app';
 import { normalizeDid, sameDid } from '../../foundation/did';
@@ -16,8 +17,8 @@ import { deliveryIdOf } from './deliveryDedup';
 import { createFailingDeliveries } from './failingDeliveries';
 
 /**
- * Limits how many deliveries are processed at the same time: enough for the crypto worker to store many of them in one step, but not so
- * many that one of them waits for the worker until its timeout.
+ * Limits how many deliveries are processed at the same time, for each group of people such as friends or strangers: enough for the crypto
+ * worker to store many of them in one step, but not so many that one of them waits for the worker until its timeout.
  */
 const MAX_PARALLEL_INCOMING_DELIVERIES = 200;
 /**
@@ -29,33 +30,33 @@ const MAX_PARALLEL_INCOMING_DELIVERIES_PER_SENDER = 50;
  * A delivery that is still being processed after this time must be waiting for something, such as a connection. It then no longer counts as
  * in progress, so that other deliveries can begin.
  */
-const STUCK_DELIVERY_TIMEOUT_MS = 5_000;
+const STUCK_INCOMING_DELIVERY_STOPS_BLOCKING_OTHERS_AFTER_MS = 5_000;
 /**
  * After the page froze, deliveries are processed one at a time, to find the one that caused it. If one takes longer than this, the next one
  * begins anyway, because the cause would have frozen the page immediately.
  */
-const DELIVERY_TIMEOUT_AFTER_FREEZE_MS = 300;
+const MAX_WAIT_FOR_PREVIOUS_DELIVERY_AFTER_PAGE_FREEZE_MS = 300;
 /**
  * Only decryption that takes longer than this delays the sender's next deliveries. Even an old phone decrypts a normal envelope in less
  * time.
  */
-const MIN_SLOW_DECRYPTION_TIME_MS = 20;
+const DELAY_SENDER_IF_DECRYPTION_TAKES_LONGER_THAN_MS = 20;
 /**
  * Deliveries that keep failing are retried after a pause, which grows by this time with each retry. The first pause is long enough for
  * all other deliveries to arrive.
  */
-const DELIVERY_RETRY_DELAY_INCREASE_MS = 3_000;
+const FAILED_INCOMING_DELIVERY_RETRY_DELAY_INCREASE_MS = 3_000;
 
 /**
  * When more than this many deliveries arrive in a burst, those of strangers wait until no more arrive for a moment, because a friend's
  * delivery may come last.
  */
-const MAX_BURST_WITHOUT_DELAYING_STRANGERS = 100;
+const BURST_SIZE_THAT_DELAYS_DELIVERIES_FROM_STRANGERS = 100;
 /** The deliveries of strangers are processed when no delivery has arrived for this long. */
-const QUIET_TIME_BEFORE_STRANGERS_DELIVERIES_MS = 200;
-const MAX_STRANGERS_DELIVERY_DELAY_MS = 5_000;
+const PROCESS_STRANGERS_DELIVERIES_WHEN_NONE_ARRIVED_FOR_MS = 200;
+const MAX_DELAY_OF_DELIVERIES_FROM_STRANGERS_MS = 5_000;
 /** A burst of deliveries is over when none has arrived for this long. */
-const MIN_PAUSE_BETWEEN_DELIVERY_BURSTS_MS = 10_000;
+const NEW_BURST_OF_INCOMING_DELIVERIES_AFTER_PAUSE_MS = 10_000;
 
 type Control = ReturnType<typeof parsePeerControl>;
 /** Returns the author of the message to which a signal refers. Undefined if it refers to no single message, or does not name the author. */
@@ -107,16 +108,17 @@ export function createDeliveryQueue({ store, services }: Deps) {
 
   function noteArrival() {
     const now = performance.now();
-    if (now - burst.last > MIN_PAUSE_BETWEEN_DELIVERY_BURSTS_MS) burst = { since: now, last: now, deliveries: 0 };
+    if (now - burst.last > NEW_BURST_OF_INCOMING_DELIVERIES_AFTER_PAUSE_MS)
+      burst = { since: now, last: now, deliveries: 0 };
     burst.last = now;
     burst.deliveries++;
   }
   function isInBurst(): boolean {
     const now = performance.now();
     return (
-      burst.deliveries > MAX_BURST_WITHOUT_DELAYING_STRANGERS &&
-      now - burst.last < QUIET_TIME_BEFORE_STRANGERS_DELIVERIES_MS &&
-      now - burst.since < MAX_STRANGERS_DELIVERY_DELAY_MS
+      burst.deliveries > BURST_SIZE_THAT_DELAYS_DELIVERIES_FROM_STRANGERS &&
+      now - burst.last < PROCESS_STRANGERS_DELIVERIES_WHEN_NONE_ARRIVED_FOR_MS &&
+      now - burst.since < MAX_DELAY_OF_DELIVERIES_FROM_STRANGERS_MS
     );
   }
 
@@ -164,7 +166,9 @@ export function createDeliveryQueue({ store, services }: Deps) {
     }
     const timeout = setTimeout(
       release,
-      failingDeliveries.mustIsolate() ? DELIVERY_TIMEOUT_AFTER_FREEZE_MS : STUCK_DELIVERY_TIMEOUT_MS,
+      failingDeliveries.mustIsolate()
+        ? MAX_WAIT_FOR_PREVIOUS_DELIVERY_AFTER_PAGE_FREEZE_MS
+        : STUCK_INCOMING_DELIVERY_STOPS_BLOCKING_OTHERS_AFTER_MS,
     );
     const report = (error: unknown) => console.warn('[MailLanes] a letter failed', error);
     void delivery
@@ -185,7 +189,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
     let pauseMs = Number.POSITIVE_INFINITY;
     let maxInProgress = MAX_PARALLEL_INCOMING_DELIVERIES;
     const firstWaiting = isInBurst() ? RELATIONSHIPS_TO_USER_FROM_CLOSEST.indexOf('stranger') : lanes.length;
-    if (firstWaiting < lanes.length) pauseMs = QUIET_TIME_BEFORE_STRANGERS_DELIVERIES_MS;
+    if (firstWaiting < lanes.length) pauseMs = PROCESS_STRANGERS_DELIVERIES_WHEN_NONE_ARRIVED_FOR_MS;
     for (const lane of lanes.slice(0, firstWaiting)) {
       let isWaiting = false;
       for (const sender of [...lane.senders]) {
@@ -217,8 +221,8 @@ export function createDeliveryQueue({ store, services }: Deps) {
   }
 
   /**
-   * Makes the next deliveries of this sender wait, for as long as all slow deliveries of the sender have taken together. `ms`: how long the
-   * latest slow one took.
+   * Makes the next deliveries of this sender wait, for as long as the slow ones that `costMs` counts have taken together. `ms`: how long
+   * the latest slow one took.
    */
   function pause(sender: Sender, ms: number) {
     sender.costMs += ms;
@@ -246,7 +250,10 @@ export function createDeliveryQueue({ store, services }: Deps) {
       const delivery = { id, from: did, number: count++, isWaiting: true, run: runIfSignedIn, done, markDone };
       const isFailing = failingDeliveries.has(id);
       if (isFailing)
-        failing.pausedUntil = Math.max(failing.pausedUntil, performance.now() + DELIVERY_RETRY_DELAY_INCREASE_MS);
+        failing.pausedUntil = Math.max(
+          failing.pausedUntil,
+          performance.now() + FAILED_INCOMING_DELIVERY_RETRY_DELAY_INCREASE_MS,
+        );
       enqueue(isFailing ? failing : senderOf(did), delivery);
       return done;
     },
@@ -254,7 +261,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
     /**
      * A signal about a message, such as a reaction, has to wait until everything was processed that the message's author had sent before.
      * Returns the author, and a promise that resolves then. Deliveries that keep failing are only awaited while the message is missing.
-     * Returns undefined if the signal does not have to wait.
+     * Returns undefined if the signal can stay in the queue of its sender.
      */
     behindAuthor(control: Control, arrival: Arrival): { author: Did; isRead: Promise<unknown> } | undefined {
       const { delivery, senderDid } = arrival;
@@ -285,7 +292,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
      * long.
      */
     charge(from: Did, tookMs: number): void {
-      if (tookMs <= MIN_SLOW_DECRYPTION_TIME_MS) return;
+      if (tookMs <= DELAY_SENDER_IF_DECRYPTION_TAKES_LONGER_THAN_MS) return;
       const sender = senderOf(normalizeDid(from));
       if (!rankOf(store.get(), sender.did)) sender.costMs = 0;
       pause(sender, tookMs);
@@ -299,7 +306,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
      */
     setAside(id: string): void {
       failingDeliveries.add(id);
-      pause(failing, DELIVERY_RETRY_DELAY_INCREASE_MS);
+      pause(failing, FAILED_INCOMING_DELIVERY_RETRY_DELAY_INCREASE_MS);
     },
     /** Takes a delivery off the list of failing ones, because it was processed after all. */
     worked(id: string): void {

@@ -12,7 +12,7 @@ import { deliveryIdOf } from './deliveryDedup';
 import type { DeliveryQueue } from './deliveryQueue';
 
 /** The pauses between the attempts to process a delivery. Later deliveries of the same sender wait meanwhile. */
-const DELIVERY_PROCESSING_RETRY_DELAYS_MS = [300, 700, 1_500, 3_000, 6_000];
+const PROCESS_INCOMING_DELIVERY_RETRY_DELAYS_MS = [300, 700, 1_500, 3_000, 6_000];
 const [MIN_RECONNECT_DELAY_MS, MAX_RECONNECT_DELAY_MS] = [60_000, 3_600_000];
 
 export type DeliveryRetriesDeps = {
@@ -52,7 +52,7 @@ export function createDeliveryRetries({ store, services }: DeliveryRetriesDeps) 
     ): Promise<T> {
       const { session } = services;
       const id = deliveryIdOf(delivery);
-      for (const pauseMs of services.deliveryQueue.isFailing(id) ? [] : DELIVERY_PROCESSING_RETRY_DELAYS_MS) {
+      for (const pauseMs of services.deliveryQueue.isFailing(id) ? [] : PROCESS_INCOMING_DELIVERY_RETRY_DELAYS_MS) {
         try {
           return await attempt();
         } catch (error) {

@@ -17,16 +17,12 @@ import { readFilledText, readList } from '../../foundation/readers';
 const FAILING_INCOMING_DELIVERIES_STORAGE_KEY = 'halvex_delivery_dedup_v2:hard' satisfies LocalName;
 /** The name in local storage of the id of the delivery that is being processed. If the page freezes, the next page finds the id there. */
 const INCOMING_DELIVERY_IN_PROGRESS_STORAGE_KEY = 'halvex_delivery_dedup_v2:in-hand' satisfies LocalName;
-/**
- * Only the newest failing deliveries are remembered, up to this number, because gateways do not keep more envelopes for one person for
- * long.
- */
 const MAX_REMEMBERED_FAILING_INCOMING_DELIVERIES = 1_000;
 /**
  * The app stores which delivery it is processing, to find the cause if the page freezes. While it processes several deliveries, it stores
  * this instead of an id, because any of them could be the cause.
  */
-const PLACEHOLDER_ID_OF_SEVERAL_DELIVERIES = '*';
+const PLACEHOLDER_ID_OF_SEVERAL_DELIVERIES_IN_PROGRESS = '*';
 /** After the page froze and was loaded again, it processes this many deliveries one at a time, to find out which one causes the freeze. */
 const DELIVERIES_PROCESSED_SEQUENTIALLY_AFTER_PAGE_FREEZE = 100;
 
@@ -53,7 +49,7 @@ export function createFailingDeliveries() {
     isolatedLeft = DELIVERIES_PROCESSED_SEQUENTIALLY_AFTER_PAGE_FREEZE;
     const suspects = loadIds(`${FAILING_INCOMING_DELIVERIES_STORAGE_KEY}:once`);
     if (suspects.includes(last)) add(last);
-    else if (last !== PLACEHOLDER_ID_OF_SEVERAL_DELIVERIES)
+    else if (last !== PLACEHOLDER_ID_OF_SEVERAL_DELIVERIES_IN_PROGRESS)
       writeLocalJson(
         `${FAILING_INCOMING_DELIVERIES_STORAGE_KEY}:once`,
         [...suspects, last].slice(-MAX_REMEMBERED_FAILING_INCOMING_DELIVERIES),
@@ -71,7 +67,7 @@ export function createFailingDeliveries() {
 
   function note() {
     const [first = ''] = inProgress;
-    const now = inProgress.size > 1 ? PLACEHOLDER_ID_OF_SEVERAL_DELIVERIES : first;
+    const now = inProgress.size > 1 ? PLACEHOLDER_ID_OF_SEVERAL_DELIVERIES_IN_PROGRESS : first;
     if (now === noted) return;
     noted = now;
     if (now) writeLocal(INCOMING_DELIVERY_IN_PROGRESS_STORAGE_KEY, now);

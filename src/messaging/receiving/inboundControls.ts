@@ -33,15 +33,15 @@ type Deps = {
 
 /**
  * Signals about unknown messages make this tab read the stored conversation again. For people who are not friends, it does so at most this
- * often, because reading is slow, and anybody could send many such signals.
+ * often for each conversation, because reading is slow, and anybody could send many such signals.
  */
-const MIN_CONVERSATION_RELOAD_INTERVAL_MS = 1_000;
+const RELOAD_CONVERSATION_FOR_STRANGER_AT_MOST_EVERY_MS = 1_000;
 
-/** Applies a signal that has arrived. Returns false if the text is an ordinary message. */
+/** Applies a signal that has arrived. Returns false if the text is no such signal. */
 export type InboundControls = (text: string, arrival: Arrival) => Promise<boolean>;
 
 export function createInboundControls({ store, services }: Deps): InboundControls {
-  const mayReread = atMostEvery(MIN_CONVERSATION_RELOAD_INTERVAL_MS, () => performance.now());
+  const mayReread = atMostEvery(RELOAD_CONVERSATION_FOR_STRANGER_AT_MOST_EVERY_MS, () => performance.now());
 
   function isAllowed(control: PeerControl, arrival: Arrival): boolean {
     const { from, takesBack, inGroups } = kindOf(control);
@@ -50,8 +50,8 @@ export function createInboundControls({ store, services }: Deps): InboundControl
       return false;
     }
     if (typeof from === 'function') return from(control, arrival, store.get());
-    // Signals from the user's own DID are refused, because a person who once had the account's keys could otherwise write in the user's
-    // name.
+    // Signals that only friends may send are refused if they come from the user's own DID, because a person who once had the account's keys
+    // could otherwise write in the user's name.
     const isFine = () => takesBack?.(control) || isConfirmedPeer(store.get(), arrival.senderDid);
     if (from === 'anybody' || (!arrival.fromMe && isFine())) return true;
     console.warn(`[InboundControl] rejecting ${control.kind} control from non-friend:`, arrival.senderDid);

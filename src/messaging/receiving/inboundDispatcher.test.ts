@@ -209,7 +209,7 @@ test('a friend’s message is shown although a Moments signal that they sent bef
   expect(rows(store.get().conversations[BEA])).toHaveLength(1);
 });
 
-test('a message is not lost from a conversation that already has a thousand messages with a later time', async () => {
+test('a message is not lost from a conversation that already has a thousand messages with higher ids', async () => {
   const { store, receive, delivery, settle } = open();
   await Promise.all(Array.from({ length: 1_000 }, (_, i) => receive(delivery(BEA, text(T + 240_000 + i, `${i}`)))));
   await settle();
@@ -422,7 +422,7 @@ describe('changing messages that are already in a conversation', () => {
     }
   });
 
-  test('after the gateway’s fast clock was set back, messages keep their order and none is dated in the future', async () => {
+  test('after the gateway’s fast clock was set back, a message keeps a time in the past, and none is dated in the future', async () => {
     const { store, world, receive, delivery, settle } = open();
     const DAY = 86_400_000;
     world.behindMs = 3 * DAY;
@@ -604,7 +604,7 @@ test('the messages of one sender take effect in order, even if the first takes l
   expect(store.get().conversations[BEA]).toMatchObject([{ id: T, recalled: true }]);
 });
 
-test('if signals refer to missing messages, the app reads the stored conversation again: each time for a friend, but only once for a stranger', async () => {
+test('if signals refer to missing messages, the app reads the stored conversation again: each time for a friend, but at most once a second for a stranger', async () => {
   const { receive, delivery, settle, services } = open();
   const read = vi.spyOn(services.stateSaver, 'reread');
   for (const from of [BEA, CAL]) {

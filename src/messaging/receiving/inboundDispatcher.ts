@@ -61,7 +61,7 @@ const payloadKind = (text: string) => (text.startsWith('{') ? readText(parseFiel
 
 /**
  * Whether this text is accepted although its sender is blocked. True for data that members of a shared group need, such as keys and
- * receipts, and for signals that take something back, such as an unsending.
+ * receipts, and for signals that take back a post, comment or like.
  */
 function isAcceptedFromBlocked(text: string): boolean {
   const control = parsePeerControl(text);
@@ -343,8 +343,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     try {
       const handle = senderDid && Object.hasOwn(typeHandlers, envelope.type) ? typeHandlers[envelope.type] : undefined;
       if ((await handle?.(arrival)) === false) ledger.forget(delivery);
-      // All devices of the user can read a friend request. It is confirmed to the gateway only when the user touches this device. If the
-      // user touches another device first, that device still gets the request.
+      // All devices of the user can read a friend request. So if there is another device, the request is confirmed to the gateway only when
+      // the user touches this one. If the user touches the other device first, that device still gets the request.
       else if (envelope.type === 'FRIEND_REQUEST')
         void services.otherDevice.whenInUse().then(() => processedArrivals.add(arrival));
       else processedArrivals.add(arrival);

@@ -10,14 +10,14 @@ import { translate } from '../../foundation/translate';
 import { watch } from '../../foundation/watch';
 import { onWindowEvent } from '../../foundation/windowEvents';
 
-const KEY_PUBLISHING_RETRY_INTERVAL_MS = 2_000;
-const MAX_KEY_PUBLISHING_RETRIES = 12;
-const UNPUBLISHED_KEYS_WARNING_DELAY_MS = 15_000;
+const PUBLISH_OWN_PUBLIC_KEYS_RETRY_INTERVAL_MS = 2_000;
+const MAX_PUBLISH_OWN_PUBLIC_KEYS_RETRIES = 12;
+const WARN_ABOUT_UNPUBLISHED_PUBLIC_KEYS_AFTER_MS = 15_000;
 /**
  * After a login, receipts and the profile wait this long, until the oldest deliveries were decrypted. Otherwise a receipt could cover a
  * message that this device turns out to be unable to read.
  */
-const RECEIPTS_DELAY_AFTER_LOGIN_MS = 1_200;
+const SEND_RECEIPTS_AND_PROFILE_DELAY_AFTER_LOGIN_MS = 1_200;
 
 export function createIntroduction({ store, services }: App): Life {
   const { otherDevice, ownKeys } = services;
@@ -32,7 +32,7 @@ export function createIntroduction({ store, services }: App): Life {
     const timer = setTimeout(() => {
       timers.delete(timer);
       contactFriends();
-    }, RECEIPTS_DELAY_AFTER_LOGIN_MS);
+    }, SEND_RECEIPTS_AND_PROFILE_DELAY_AFTER_LOGIN_MS);
     timers.add(timer);
   }
 
@@ -47,7 +47,7 @@ export function createIntroduction({ store, services }: App): Life {
     if (isBundleConfirmed) return;
     keyWarning = setTimeout(
       () => store.set('sendError', (now) => now ?? translate('sendErr.keyNotReady')),
-      UNPUBLISHED_KEYS_WARNING_DELAY_MS,
+      WARN_ABOUT_UNPUBLISHED_PUBLIC_KEYS_AFTER_MS,
     );
   }
 
@@ -66,9 +66,9 @@ export function createIntroduction({ store, services }: App): Life {
     clearInterval(repeat);
     let ticks = 0;
     repeat = setInterval(() => {
-      if (++ticks > MAX_KEY_PUBLISHING_RETRIES) clearInterval(repeat);
+      if (++ticks > MAX_PUBLISH_OWN_PUBLIC_KEYS_RETRIES) clearInterval(repeat);
       else void publishKeys();
-    }, KEY_PUBLISHING_RETRY_INTERVAL_MS);
+    }, PUBLISH_OWN_PUBLIC_KEYS_RETRY_INTERVAL_MS);
   }
 
   /** Whether the user has just moved the account to this device. If so, friends are told of this device even before the user touches it. */

@@ -9,12 +9,12 @@ import { findGroup, hasAnswered } from '../contactList';
 import { latestTime } from '../messageClock';
 import { membersWithGaps } from '../messageGaps';
 
-const MISSING_MESSAGES_NOTICE_DELAY_MS = 5_000;
+const SHOW_MISSING_GROUP_MESSAGES_NOTICE_AFTER_MS = 5_000;
 /**
  * The notice about missing messages disappears after this time. Their writer may never open the app again, or may have claimed to have sent
  * messages that never existed.
  */
-const MISSING_MESSAGES_NOTICE_LIFETIME_MS = 7 * 86_400_000;
+const HIDE_MISSING_GROUP_MESSAGES_NOTICE_AFTER_MS = 7 * 86_400_000;
 
 type Missed = Readonly<Record<GroupId, Did>>;
 const inBoth = (a: Missed, b: Missed): Missed =>
@@ -35,7 +35,7 @@ export function createMissedMembers({ store, now }: { store: Store; now(): numbe
     const isAwaited = ([groupId, did]: readonly [GroupId, Did]) =>
       includesDid(findGroup(state.groups, groupId)?.members, did) && hasAnswered(state, groupId);
     return Object.fromEntries(
-      membersWithGaps(now() - MISSING_MESSAGES_NOTICE_LIFETIME_MS, latestTime(now())).filter(isAwaited),
+      membersWithGaps(now() - HIDE_MISSING_GROUP_MESSAGES_NOTICE_AFTER_MS, latestTime(now())).filter(isAwaited),
     );
   }
   const show = (missed: Missed) =>
@@ -52,6 +52,6 @@ export function createMissedMembers({ store, now }: { store: Store; now(): numbe
       const missed = find();
       show(inBoth(before, missed));
       if (Object.keys(missed).length > Object.keys(store.get().missedMembers).length) look();
-    }, MISSING_MESSAGES_NOTICE_DELAY_MS);
+    }, SHOW_MISSING_GROUP_MESSAGES_NOTICE_AFTER_MS);
   };
 }

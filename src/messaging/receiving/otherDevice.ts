@@ -1,8 +1,8 @@
 /**
  * An account can be on several devices, but each message is encrypted for one of them only: friends write to the device from which they
- * last heard, and strangers to the one that last published its keys. A phone in a drawer must not take the messages away from the device
- * in use. So if this device knows of another one, it publishes no keys, begins no sessions and sends friends nothing until it is in use.
- * That means that the user has touched it since its login, and since the other device was connected.
+ * last heard, and strangers to the one that last published its keys. A phone in a drawer must not take the messages away from the device in
+ * use. So if this device knows of another one, it publishes no keys, begins no sessions, and sends friends nothing but receipts for new
+ * messages until it is in use. That means that the user has touched it since its login, and since the other device was connected.
  */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
@@ -15,29 +15,29 @@ import type { Did } from '../../foundation/records';
 
 const OTHER_DEVICE_KEY: LocalKey = 'halvex_other_device_v1';
 const USER_INPUT_TAB_CHANNEL_NAME = 'halvex-touch-v1';
-const USER_INPUT_REPORT_INTERVAL_MS = 1_000;
+const TELL_OTHER_TABS_OF_USER_INPUT_EVERY_MS = 1_000;
 /**
  * If this device has not heard of another one for this long, it assumes that there is none. Gateways keep envelopes for 30 days, so
  * nothing can be waiting for the other device any more.
  */
-const UNSEEN_OTHER_DEVICE_LIFETIME_MS = 30 * 86_400_000;
+const FORGET_UNSEEN_OTHER_DEVICE_OF_USER_AFTER_MS = 30 * 86_400_000;
 /**
  * When the gateway reports that the user's other device has disconnected, this device counts as in use if the user touched it at most this
  * long before. This longer limit holds if the touch also began new encryption sessions that had been waiting for it.
  */
-const MAX_TIME_SINCE_AWAITED_INPUT_MS = 3_000;
+const BEGIN_WAITING_ENCRYPTION_SESSIONS_IF_INPUT_WITHIN_MS = 3_000;
 /**
  * When the gateway reports that the user's other device has disconnected, this device counts as in use if the user touched it at most this
  * long before. The limit is longer if new sessions were waiting for that touch.
  */
-const MAX_TIME_SINCE_USER_INPUT_MS = 500;
+const SWITCH_FROM_OTHER_DEVICE_IF_INPUT_WITHIN_MS = 500;
 /** If the user has not touched this device for this long, they may have changed something on their other device meanwhile. */
-const USER_INACTIVITY_TIMEOUT_MS = 60_000;
+const SYNC_ACCOUNT_AFTER_USER_WAS_AWAY_FOR_MS = 60_000;
 /**
  * After the first login, this device counts as in use if the user touched it at most this long before. The limit is that high because a
  * slow connection can delay the login.
  */
-const MAX_INPUT_TO_LOGIN_TIME_MS = 60_000;
+const DEVICE_IN_USE_AT_LOGIN_IF_INPUT_WITHIN_MS = 60_000;
 
 /**
  * Stores when this device last heard of another device of the user, and with which people this device has begun a new session since then.
@@ -68,7 +68,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   const followers = new Set<() => void>();
   const returns = new Set<() => void>();
   let awaitingOther: (() => void)[] = [];
-  const isRecent = (at: unknown) => now() - (readTime(at) ?? 0) < UNSEEN_OTHER_DEVICE_LIFETIME_MS;
+  const isRecent = (at: unknown) => now() - (readTime(at) ?? 0) < FORGET_UNSEEN_OTHER_DEVICE_OF_USER_AFTER_MS;
 
   /**
    * A cache of what is stored about the other device. It is read once for each login, because every arriving message needs it, and it is
@@ -114,7 +114,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   }
 
   function touched() {
-    const isBack = Math.abs(now() - touchedAt) > USER_INACTIVITY_TIMEOUT_MS;
+    const isBack = Math.abs(now() - touchedAt) > SYNC_ACCOUNT_AFTER_USER_WAS_AWAY_FOR_MS;
     touchedAt = now();
     if (!isInUse) {
       isInUse = true;
@@ -145,7 +145,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
      */
     loggedIn({ hasArrived }: { hasArrived: boolean }): void {
       stored = undefined;
-      isInUse = hasArrived || (!wasLoggedIn && now() - touchedAt < MAX_INPUT_TO_LOGIN_TIME_MS);
+      isInUse = hasArrived || (!wasLoggedIn && now() - touchedAt < DEVICE_IN_USE_AT_LOGIN_IF_INPUT_WITHIN_MS);
       wasLoggedIn = true;
       isConnected = false;
       store.set('devicesOnline', 1);
@@ -169,7 +169,15 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       // shortly before the report.
       const touchedMs = now() - touchedAt;
       const isAwaited = [...waiting.values()].some(({ since }) => since < touchedAt);
-      if (touchedMs < Math.max(silentMs, isAwaited ? MAX_TIME_SINCE_AWAITED_INPUT_MS : MAX_TIME_SINCE_USER_INPUT_MS))
+      if (
+        touchedMs <
+        Math.max(
+          silentMs,
+          isAwaited
+            ? BEGIN_WAITING_ENCRYPTION_SESSIONS_IF_INPUT_WITHIN_MS
+            : SWITCH_FROM_OTHER_DEVICE_IF_INPUT_WITHIN_MS,
+        )
+      )
         touched();
     },
 
@@ -223,7 +231,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     /** Listens for touches and keystrokes, also in tabs without a connection. Returns a function that ends this. */
     start(): () => void {
       const tabs = createTabChannel<null>(USER_INPUT_TAB_CHANNEL_NAME);
-      const isDue = atMostEvery(USER_INPUT_REPORT_INTERVAL_MS, now);
+      const isDue = atMostEvery(TELL_OTHER_TABS_OF_USER_INPUT_EVERY_MS, now);
       const leave = tabs.join(() => store.get().isCryptoLeader && touched());
       const whenTouched = () => {
         touched();

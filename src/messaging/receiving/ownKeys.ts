@@ -17,11 +17,11 @@ import { PLACEHOLDER_DID_OF_ANONYMOUS_KEY_REQUESTER, type PresenceGuard } from '
  * When a prekey was used up, new keys are published after this time. By then, more prekeys may have been used up, so one new bundle is
  * enough for all.
  */
-const USED_PREKEYS_REPLACEMENT_DELAY_MS = 1_000;
+const REPLACE_USED_PREKEYS_AFTER_MS = 1_000;
 /**
  * Limits how long this device asks whose keys are at the gateway. A new account has to publish its own soon, even over a slow connection.
  */
-const OWN_KEYS_CHECK_TIMEOUT_MS = 4_000;
+const CHECK_OWN_PUBLIC_KEYS_AT_GATEWAY_TIMEOUT_MS = 4_000;
 
 const PUBLISHED_BUNDLES_KEY: LocalKey = 'halvex_published_keys_v1';
 /**
@@ -88,7 +88,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     const { session, otherDevice } = services;
     const { httpBase, myIdentity } = store.get();
     const url = `${httpBase}/prekeys/${encodeURIComponent(myIdentity?.did ?? '')}`;
-    const answer = await fetch(url, { cache: 'no-store' }, OWN_KEYS_CHECK_TIMEOUT_MS);
+    const answer = await fetch(url, { cache: 'no-store' }, CHECK_OWN_PUBLIC_KEYS_AT_GATEWAY_TIMEOUT_MS);
     if (!session || (!answer.ok && answer.status !== 404)) return;
     const bundle = answer.ok ? readFields(await answer.json()) : undefined;
     const isHeld = bundle && (await session.crypto.ownsBundle(bundle as PrekeyBundle).catch(() => undefined));
@@ -126,7 +126,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
       setTimeout(() => {
         isRenewing = false;
         void publish();
-      }, USED_PREKEYS_REPLACEMENT_DELAY_MS),
+      }, REPLACE_USED_PREKEYS_AFTER_MS),
     );
   }
 

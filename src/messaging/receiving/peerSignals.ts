@@ -28,7 +28,7 @@ import type { Receipts } from './receipts';
 const TYPING_SIGNAL_REPEAT_INTERVAL_MS = 2_500;
 const TYPING_ENDS_AFTER_LAST_KEYSTROKE_MS = 3_000;
 /** A person is shown as typing for this long after each typing signal. That is longer than the pause between two such signals. */
-const TYPING_LABEL_DURATION_MS = 3_600;
+const SHOW_PERSON_AS_TYPING_FOR_MS = 3_600;
 
 type Deps = {
   store: Store;
@@ -243,7 +243,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       if (isTyping)
         typingPeers.set(
           key,
-          setTimeout(() => setTyping(key, false), TYPING_LABEL_DURATION_MS),
+          setTimeout(() => setTyping(key, false), SHOW_PERSON_AS_TYPING_FOR_MS),
         );
     },
 

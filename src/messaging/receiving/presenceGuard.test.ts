@@ -69,7 +69,7 @@ test.each<[what: string, happens: (page: ReturnType<typeof openPage>) => void]>(
   expect(page.answered).toEqual([CAL]);
 });
 
-test('if the app is closed, asleep or offline when receipts to strangers are due, they are sent minutes after the next login', async () => {
+test('if the app is closed, asleep or offline when receipts to strangers are due, they are sent some minutes after it is back', async () => {
   const first = openPage();
   first.answer(CAL);
   first.presenceGuard.stop();

@@ -23,16 +23,16 @@ import type { Session } from '../session';
 const STRANGER_ANSWER_TIME_KEY: LocalKey = 'halvex_discreet_moment_v1';
 const [MIN_STRANGER_ANSWER_DELAY_MS, MAX_STRANGER_ANSWER_DELAY_MS] = [3_600_000, 12 * 3_600_000];
 /** Receipts to strangers wait for a random moment. If the app was closed then, they are sent at most this long after the next login. */
-const MAX_RECEIPTS_DELAY_AFTER_LOGIN_MS = 600_000;
+const MAX_DELAY_OF_RECEIPTS_TO_STRANGERS_AFTER_LOGIN_MS = 600_000;
 /** If a timer fires more than this much too late, the device was asleep. */
-const MAX_TIMER_DELAY_WHILE_AWAKE_MS = 5_000;
+const DEVICE_WAS_ASLEEP_IF_TIMER_LATE_BY_MS = 5_000;
 /** Receipts and other automatic answers to strangers wait for a random moment. When it has come, they may be sent for this long. */
-const DELAYED_RECEIPTS_SENDING_PERIOD_MS = 10_000;
+const TIME_TO_SEND_ALL_DELAYED_RECEIPTS_TO_STRANGERS_MS = 10_000;
 /**
  * After a change of the contacts, friend requests or groups, the app waits this long before it checks who is no longer a stranger. So
  * several changes cause one check.
  */
-const CONTACT_CHANGES_DEBOUNCE_MS = 100;
+const RECHECK_WHO_IS_A_STRANGER_DEBOUNCE_MS = 100;
 
 /** Used in place of a DID for people who look up the user's keys at the gateway, because they can do that without giving their name. */
 export const PLACEHOLDER_DID_OF_ANONYMOUS_KEY_REQUESTER = '';
@@ -89,7 +89,7 @@ export function createPresenceGuard({ store, services, now, random = Math.random
       timer ??= setTimeout(() => {
         timer = undefined;
         endAllowedWaits();
-      }, CONTACT_CHANGES_DEBOUNCE_MS);
+      }, RECHECK_WHO_IS_A_STRANGER_DEBOUNCE_MS);
     };
     undo = [
       () => clearTimeout(timer),
@@ -102,19 +102,19 @@ export function createPresenceGuard({ store, services, now, random = Math.random
     clearTimeout(moment?.timer);
     moment = { at, timer: setTimeout(answer, at - now()) };
   }
-  const soon = () => now() + random() * MAX_RECEIPTS_DELAY_AFTER_LOGIN_MS;
+  const soon = () => now() + random() * MAX_DELAY_OF_RECEIPTS_TO_STRANGERS_AFTER_LOGIN_MS;
 
   function answer() {
     // If receipts to strangers were due while the device was asleep, choose another moment. Receipts right after the device wakes up would
     // reveal that the user is online.
-    const isLate = Math.abs(now() - (moment?.at ?? 0)) > MAX_TIMER_DELAY_WHILE_AWAKE_MS;
+    const isLate = Math.abs(now() - (moment?.at ?? 0)) > DEVICE_WAS_ASLEEP_IF_TIMER_LATE_BY_MS;
     if (isLate || !services.session?.gateway.isReady()) return waitUntil(soon());
     forgetMoment();
     answered = new Set([...waiting.keys()].filter((did) => standing(did) !== 'blocked'));
     endAllowedWaits();
     setTimeout(() => {
       answered = new Set();
-    }, DELAYED_RECEIPTS_SENDING_PERIOD_MS);
+    }, TIME_TO_SEND_ALL_DELAYED_RECEIPTS_TO_STRANGERS_MS);
   }
 
   /** Chooses the random moment for which receipts and other automatic answers to strangers wait, unless there is one already. */

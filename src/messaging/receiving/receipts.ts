@@ -34,7 +34,7 @@ import { createReceiptSender, ID_BEFORE_ALL_MESSAGES } from './receiptSender';
 import { createStoredReceipts } from './storedReceipts';
 
 /** This long after a login, the gateway has delivered everything that it has kept for the user. */
-const MAX_MAILBOX_DELIVERY_TIME_MS = 30_000;
+const MAX_MAILBOX_DELIVERY_TIME_AFTER_LOGIN_MS = 30_000;
 
 type Deps = {
   store: Store;
@@ -150,8 +150,7 @@ export function createReceipts({ store, services, now }: Deps) {
     },
 
     /**
-     * Whether the message first arrived while its writer was blocked. It may arrive again after the user has unblocked the writer, and
-     * must not be shown then.
+     * Whether this message must not be shown when it arrives, because it was unsent before, or first arrived while its writer was blocked.
      */
     wasRefused: (peerDid: Did, id: MessageId): boolean => wasRefused(normalizeDid(peerDid), id),
 
@@ -211,7 +210,7 @@ export function createReceipts({ store, services, now }: Deps) {
         // earliest.
         if (!isConnected(store.get(), services.session)) return;
         for (const [id, did] of awaited) if (!services.deliveryQueue.isOpen(id)) this.forgetFailedDelivery(did, id);
-      }, MAX_MAILBOX_DELIVERY_TIME_MS);
+      }, MAX_MAILBOX_DELIVERY_TIME_AFTER_LOGIN_MS);
     },
 
     /**

@@ -5,7 +5,7 @@ import { readFields, readText, readTime } from '../../foundation/readers';
 export const MAX_PAST_SKEW_MS = 420_000;
 /** A call signal is refused if its time is further in the future than this, compared to this device's clock. */
 export const MAX_FUTURE_SKEW_MS = 120_000;
-const MAX_REMEMBERED_ENVELOPE_IDS = 10_000;
+const MAX_ENVELOPE_IDS_REMEMBERED_TO_REFUSE_DUPLICATES = 10_000;
 
 export type ReplayVerdict =
   { accepted: true } | { accepted: false; reason: 'duplicate_id' | 'timestamp_skew_past' | 'timestamp_skew_future' };
@@ -43,7 +43,7 @@ export function createReplayGuard(clock: () => number) {
     if (now - ts > MAX_PAST_SKEW_MS) return refused('timestamp_skew_past');
     if (ts - now > MAX_FUTURE_SKEW_MS) return refused('timestamp_skew_future');
     if (seenIds.has(id)) return refused('duplicate_id');
-    if (seenIds.size >= MAX_REMEMBERED_ENVELOPE_IDS) seenIds.delete(seenIds.keys().next().value!);
+    if (seenIds.size >= MAX_ENVELOPE_IDS_REMEMBERED_TO_REFUSE_DUPLICATES) seenIds.delete(seenIds.keys().next().value!);
     seenIds.set(id, now);
     return { accepted: true };
   }

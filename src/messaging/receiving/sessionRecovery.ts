@@ -30,12 +30,12 @@ import type { PresenceGuard } from './presenceGuard';
 import type { Receipts } from './receipts';
 import { forgetProfileSent } from './sentProfiles';
 
-export const MIN_ENCRYPTION_SESSION_RESET_INTERVAL_MS = 60_000;
-const MAX_ENCRYPTION_SESSION_RECOVERY_ATTEMPTS = 3;
+export const MIN_INTERVAL_BETWEEN_AUTOMATIC_ENCRYPTION_SESSION_RESETS_MS = 60_000;
+const ENCRYPTION_SESSION_RECOVERY_ATTEMPTS_BEFORE_FATAL_ERROR = 3;
 /** The reason that this device gives for a new encryption session if the user has only changed to another device. */
 export const ENCRYPTION_SESSION_RESET_REASON_DEVICE_CHANGE = 'DEVICE_TRANSFER';
 /** After the first missing message that a person's app sends again, all other missing ones arrive within this time. */
-const RESENT_MESSAGES_TIMEOUT_MS = 3_000;
+const STOP_WAITING_FOR_MORE_RESENT_MESSAGES_AFTER_MS = 3_000;
 /**
  * The pause between beginning two encryption sessions. Each needs an envelope, and the gateway limits how many a device may send in a short
  * time.
@@ -67,8 +67,8 @@ const digitsOf = (number: string) => number.replace(/\D/g, '');
 export const isDuplicateCryptoError = (error: unknown): boolean => codeOf(error) === 'repeat';
 
 /**
- * Whether an error of the crypto worker means that this device can never decrypt the message. After other errors, another attempt may
- * succeed.
+ * True for errors of the crypto worker after which this device can never decrypt the message. "repeat" is false because the device has
+ * already decrypted the message. The others are false because another attempt may succeed.
  */
 const IS_UNDECRYPTABLE: Readonly<Record<CryptoCode, boolean>> = {
   'no session': true,
@@ -173,7 +173,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       // so try to begin a new session again after a minute.
       setTimeout(() => {
         if (attempts.get(peerDid) === attempt) void attemptFor(peerDid);
-      }, MIN_ENCRYPTION_SESSION_RESET_INTERVAL_MS);
+      }, MIN_INTERVAL_BETWEEN_AUTOMATIC_ENCRYPTION_SESSION_RESETS_MS);
     }
     // If there is no connection, forget this attempt to begin a new session. The next login brings the undecrypted message again, and the
     // next attempt should then begin without a pause.
@@ -188,7 +188,10 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
   function attemptFor(peerDid: Did): Promise<boolean> {
     const last = attempts.get(peerDid);
-    if (last && (last.at === undefined || Math.abs(now() - last.at) < MIN_ENCRYPTION_SESSION_RESET_INTERVAL_MS))
+    if (
+      last &&
+      (last.at === undefined || Math.abs(now() - last.at) < MIN_INTERVAL_BETWEEN_AUTOMATIC_ENCRYPTION_SESSION_RESETS_MS)
+    )
       return last.isRenewed;
     const attempt: { at?: number; isRenewed: Promise<boolean> } = {
       isRenewed: services.presenceGuard
@@ -212,7 +215,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
   function announce(peerDid: Did, failures: number) {
     const attempt = failures - 1;
-    if (attempt > MAX_ENCRYPTION_SESSION_RECOVERY_ATTEMPTS) {
+    if (attempt > ENCRYPTION_SESSION_RECOVERY_ATTEMPTS_BEFORE_FATAL_ERROR) {
       const message = 'Session state damaged beyond automatic recovery. Manual prekey reset recommended.';
       appEventBus.emit('crypto:session_error', { peerDid, fatal: true, message });
     } else if (attempt > 0) appEventBus.emit('crypto:session_recovery_started', { peerDid, attempt });
@@ -268,7 +271,10 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     renewSession,
     resetAllPeerSessions,
 
-    /** To be called after each login. If the account has moved to this device, tells the friends who still write to the former one. */
+    /**
+     * To be called after each login and each change of the contacts. If the account has moved to this device, tells the friends who still
+     * write to the former one.
+     */
     finishDeviceTransfer(): Promise<void> {
       telling ??= tellOfTransfer().finally(() => {
         telling = undefined;
@@ -281,7 +287,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       // The person's app now sends the missing messages again. After the first one, all others arrive within seconds. Then the chat no
       // longer says that it waits for them.
       if (findContact(store.get().contacts, peerDid)?.owesTexts)
-        setTimeout(() => setAwaitingMessages(peerDid, undefined), RESENT_MESSAGES_TIMEOUT_MS);
+        setTimeout(() => setAwaitingMessages(peerDid, undefined), STOP_WAITING_FOR_MORE_RESENT_MESSAGES_AFTER_MS);
       services.otherDevice.writesHere(normalizeDid(peerDid));
     },
 

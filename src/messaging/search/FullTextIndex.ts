@@ -126,7 +126,7 @@ export const FullTextIndex = {
     const locale = getLocale();
     const whole = query.trim().toLowerCase();
     const words = searchWords(whole);
-    // A word that is typed twice is searched once, but only messages that contain it twice count as "as typed".
+    // A word that is typed twice is searched once, but only messages that contain it twice in a row count as "as typed".
     const isOneWord = words.join('') === whole;
     const counts = Object.fromEntries(SEARCH_CATEGORIES.map((name) => [name, 0])) as Record<SearchCategory, number>;
     const [asTyped, scattered] = [newestHits(limit), newestHits(limit)];

@@ -38,7 +38,7 @@ export type GlobalSearchResult = {
   isWhole: boolean;
   contacts: readonly Contact[];
   messages: readonly MessageSearchHit[];
-  /** The number of all hits in messages, also beyond the limit. */
+  /** The number of all hits in messages, also beyond the limit and in other categories. */
   totalMessagesMatched: number;
   categoryCounts: Readonly<Record<SearchCategory, number>>;
 };

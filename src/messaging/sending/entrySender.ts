@@ -76,7 +76,8 @@ export function createEntrySender({ store, services, now, update, isReady, look,
    */
   async function encryptAndSend(entry: MessageOutboxEntry): Promise<SendAttempt | 'not yet' | null> {
     const { state } = entry;
-    if (state.name === 'taken') return { envelopeId: state.envelopeId, accepted: Promise.resolve(state.at) };
+    if (state.name === 'taken')
+      return { envelopeId: state.envelopeId, leftAt: entry.leftAt, accepted: Promise.resolve(state.at) };
     const from = rows.prepareToSend(entry);
     const at = now();
     const leftAt = firstLeftAt(entry, at);

@@ -19,10 +19,10 @@ import { mustArrive } from './waitingSignals';
  */
 export type SendAttempt = { envelopeId?: string; arrivedBefore?: Time; leftAt?: Time; accepted: Promise<Accepted> };
 /**
- * Used as the time at which an unsending or edit was accepted, if the gateway names none. Readers then accept the change, even if the
- * message is old.
+ * Used as the time at which an unsending or edit was accepted, if the gateway names none. Readers then accept the change if the message is
+ * less than a week old.
  */
-const PLACEHOLDER_ACCEPTANCE_TIMESTAMP = 1;
+const EDIT_ACCEPTANCE_TIME_IF_GATEWAY_NAMES_NONE = 1;
 export type Outcome = 'sent' | 'parked' | 'failed';
 
 type Deps = {
@@ -54,10 +54,11 @@ export function createGatewayAnswers({ store, services, now, update, isReady, on
    * allows is used instead. Otherwise the message would stay below all later ones.
    */
   const timeOf = (entry: MessageOutboxEntry, accepted: Exclude<Accepted, false>): Time =>
-    // `accepted` is true if the gateway named no time, because it doubts its own clock. Readers then accept every unsending and edit.
+    // `accepted` is true if the gateway named no time, because it doubts its own clock. Readers then accept the change of any message that
+    // is less than a week old.
     accepted === true
       ? changesOf(entry)
-        ? PLACEHOLDER_ACCEPTANCE_TIMESTAMP
+        ? EDIT_ACCEPTANCE_TIME_IF_GATEWAY_NAMES_NONE
         : entry.createdAt
       : Math.min(accepted, latestTime(now()));
 

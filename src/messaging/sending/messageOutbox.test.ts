@@ -284,6 +284,39 @@ test('a message that waited for a connection has a place in the chat that does n
   }
 });
 
+test('a message that was only stored in the outbox when its page closed has the same place in the chat for its writer and its reader', async () => {
+  const kv = createMemoryKv();
+  const closed = outboxHarness(kv);
+  closed.world.isOnline = false;
+  // The user's clock was ahead earlier, so others know this message by a later id than this device.
+  await closed.outbox.sendNew({ ...closed.text(T), text: encodeRichMessage({ id: T + 720_000, body: 'hi' }) });
+  const { outbox, store, world } = outboxHarness(kv);
+  store.set('conversations', {});
+  vi.setSystemTime(T + 60_000);
+  world.accepts = () => Date.now();
+  await outbox.flush();
+  const { place } = splitSendingDetails(world.relayed[0]!);
+  expect([place, shownAt(store.get().conversations[BEA]![0]!)]).toEqual([T + 55_000, T + 55_000]);
+});
+
+test('a message keeps the place of its first attempt, although the full disk had no room for the answer and the page closed', async () => {
+  const kv = createMemoryKv();
+  const closed = outboxHarness(kv);
+  closed.world.accepts = () => {
+    closed.world.isOnline = false;
+    return false;
+  };
+  await closed.outbox.sendNew(closed.text(T));
+  await vi.advanceTimersByTimeAsync(100_000);
+  closed.services.stateSaver.saveOrFail = () => Promise.reject(new Error('full'));
+  Object.assign(closed.world, { isOnline: true, accepts: () => Date.now() });
+  await closed.outbox.flush();
+  const { outbox, store, world } = outboxHarness(kv);
+  await vi.advanceTimersByTimeAsync(5_000);
+  await outbox.flush();
+  expect([world.relayed, shownAt(store.get().conversations[BEA]![0]!)]).toEqual([[], T]);
+});
+
 test('messages that a new phone lacks are sent before a message that was just being encrypted', async () => {
   const { outbox, world, text } = outboxHarness();
   const written = (id: number) => ({ ...text(id), text: encodeRichMessage({ id, body: `${id - T}` }) });
@@ -449,7 +482,7 @@ test('a waiting signal also takes effect on the device that sends it, if the pag
   expect(shown).not.toContain('👍');
 });
 
-test('a reaction that waited does not replace a newer one that is just being stored', async () => {
+test('when a waiting reaction of the user is sent, it does not replace their newer one that is just being stored', async () => {
   const { outbox, store, services } = outboxHarness();
   const signal = { conversationId: BEA, isGroup: false, notify: false } as const;
   await outbox.enqueue({ ...signal, id: T + 10, text: encodeReactionControl(T, '👍', ME, T + 1) });
@@ -466,7 +499,7 @@ test('a reaction that waited does not replace a newer one that is just being sto
   expect(store.get().conversations[BEA]![0]!.reactions).toEqual([{ emoji: '❤️', dids: [ME] }]);
 });
 
-test('a reaction that waited does not replace a newer one that is chosen while the outbox is being read', async () => {
+test('when a waiting reaction of the user is sent, it does not replace a newer one that they choose while the outbox is being read', async () => {
   const kv = createMemoryKv();
   const { outbox, store, services, world } = outboxHarness(kv);
   const signal = { conversationId: BEA, isGroup: false, notify: false } as const;
@@ -540,7 +573,7 @@ test('a missing message that is sent again is encrypted for the session that its
   expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 3']);
 });
 
-test('a message that was being sent when its reader began a new session is sent again', async () => {
+test('a message that was being sent when this device began a new session is sent again', async () => {
   const { outbox, world, text, statuses } = outboxHarness();
   let accept = (_word: true) => {};
   world.accepts = () => new Promise<true>((resolve) => (accept = resolve));

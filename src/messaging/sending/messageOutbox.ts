@@ -279,7 +279,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       const rows = resending.missedBy(did, gaps, groupId);
       for (const areRead of [true, false]) {
         const some = rows.filter(({ readByDids }) => includesDid(readByDids, did) === areRead);
-        const texts = some.map(({ text }) => sealing.addSendingDetails({ conversationId: groupId, text }));
+        const texts = some.map(({ id, text }) => sealing.addSendingDetails({ id, conversationId: groupId, text }));
         await services.features.outbound.groups?.sendAgain(groupId, did, texts, areRead);
       }
     },

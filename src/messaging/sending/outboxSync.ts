@@ -21,7 +21,7 @@ type Deps = {
 };
 
 export function createOutboxSync({ services }: Deps) {
-  /** The steps by which the app sends everything that waits. Before each step there is a short pause, which keeps the page responsive. */
+  /** The steps by which the app sends everything that waits. Short pauses before some of them keep the page responsive. */
   const stages: readonly [pauseMs: number, run: () => Promise<unknown> | undefined][] = [
     [0, () => services.features.outbound.groups?.flushSenderKeys()],
     [50, () => services.messageOutbox.flush()],

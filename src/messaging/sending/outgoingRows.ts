@@ -18,9 +18,9 @@ import { contentFromEntry } from './waitingMessages';
  * A disappearing message lasts from the moment at which it is sent. But if it is sent less than this long after it was written, its expiry
  * does not change.
  */
-const MIN_DELAY_THAT_RENEWS_EXPIRY_MS = 1_000;
+const KEEP_MESSAGE_EXPIRY_IF_SENT_WITHIN_MS = 1_000;
 /** An unsending or edit that the gateway accepts within this time is never marked as pending. */
-const PENDING_CHANGE_LABEL_DELAY_MS = 2_000;
+const SHOW_EDIT_OR_UNSEND_AS_PENDING_AFTER_MS = 2_000;
 
 type Deps = {
   store: Store;
@@ -91,7 +91,7 @@ export function createOutgoingRows({ store, services, now, update }: Deps) {
       if (expireAt === undefined) return entry;
       // The id is the time at which the message was written, so the message lasts from `entry.id` to `expireAt`.
       const end = now() + expireAt - entry.id;
-      if (Math.abs(end - expireAt) < MIN_DELAY_THAT_RENEWS_EXPIRY_MS) return entry;
+      if (Math.abs(end - expireAt) < KEEP_MESSAGE_EXPIRY_IF_SENT_WITHIN_MS) return entry;
       return { ...entry, text: encodeRichMessage({ ...message, expireAt: end }) };
     },
 
@@ -134,7 +134,7 @@ export function createOutgoingRows({ store, services, now, update }: Deps) {
     /** Marks an unsending or edit as pending if the gateway refuses it for now, or does not answer within two seconds. */
     async markIfSlow(entry: MessageOutboxEntry, accepted: Promise<Accepted>): Promise<void> {
       if (!changesOf(entry)) return;
-      const timer = setTimeout(() => void markPending(entry), PENDING_CHANGE_LABEL_DELAY_MS);
+      const timer = setTimeout(() => void markPending(entry), SHOW_EDIT_OR_UNSEND_AS_PENDING_AFTER_MS);
       const isTaken = await accepted.catch(() => false);
       clearTimeout(timer);
       if (!isTaken) await markPending(entry);

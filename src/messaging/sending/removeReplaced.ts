@@ -1,6 +1,6 @@
 /**
- * When a new signal is added to the outbox, removes the older signals that it replaces, in the same transaction. Otherwise both would be
- * sent if the page was closed in between.
+ * When a new signal is added to the outbox, removes the older signals that it replaces, or the message that it unsends, in the same
+ * transaction. Otherwise both would be sent if the page was closed in between.
  */
 import type { ChatMessage } from '../../foundation/records';
 import { changesOf, envelopeIdOf, type MessageOutboxEntry } from './entryState';

@@ -14,14 +14,15 @@ import type { MessageOutboxEntry } from './entryState';
 export const MAX_MESSAGES_PER_RESEND_BATCH = 30;
 const HOUR_MS = 3_600_000;
 /** After this time, the next batch is sent even without receipts: the reader may have closed the app, or may send strangers no receipts. */
-const RESEND_BATCH_RECEIPTS_TIMEOUT_MS = 60_000;
+const MAX_WAIT_FOR_RESEND_BATCH_RECEIPTS_MS = 60_000;
 
 export function createResendBatches({ store, now }: { store: Store; now(): number }) {
   const sessions = new Map<Did, readonly number[]>();
   const batches = new Map<Did, { ids: Set<MessageId>; at: number }>();
 
   function isConfirmed(did: Did, { ids, at }: { ids: ReadonlySet<MessageId>; at: number }): boolean {
-    if ((sessions.get(did)?.length ?? 0) < 2 || Math.abs(now() - at) >= RESEND_BATCH_RECEIPTS_TIMEOUT_MS) return true;
+    if ((sessions.get(did)?.length ?? 0) < 2 || Math.abs(now() - at) >= MAX_WAIT_FOR_RESEND_BATCH_RECEIPTS_MS)
+      return true;
     const rows = messagesOf(store.get().conversations, did);
     return !rows.some((row) => row.status === 'sent' && [row.id, sharedIdOf(row)].some((id) => ids.has(id)));
   }

@@ -19,8 +19,8 @@ import type { StateSaver } from '../stored/stateSaver';
 import { changesOf, envelopeIdOf, type MessageOutboxEntry, next } from './entryState';
 import type { Jobs } from './persistentQueue';
 
-const MIN_MESSAGE_RESEND_INTERVAL_MS = 10_000;
-const RESENDS_BEFORE_LONGER_INTERVALS = 3;
+const MIN_RESEND_INTERVAL_OF_SAME_MESSAGE_MS = 10_000;
+const RESENDS_OF_SAME_MESSAGE_BEFORE_BACKOFF = 3;
 /** How many missing messages are sent again together. When these have arrived, the reader's app asks for the next ones. */
 const MAX_MESSAGES_RESENT_TOGETHER = 30;
 
@@ -164,7 +164,8 @@ export function createResending({ store, services, now, update }: Deps) {
   function wasJustResent(row: ChatMessage, to?: Did): boolean {
     const { at = 0, times = 0 } = resends.get(resendKey(row, to)) ?? {};
     return (
-      Math.abs(now() - at) < MIN_MESSAGE_RESEND_INTERVAL_MS * 2 ** Math.max(0, times - RESENDS_BEFORE_LONGER_INTERVALS)
+      Math.abs(now() - at) <
+      MIN_RESEND_INTERVAL_OF_SAME_MESSAGE_MS * 2 ** Math.max(0, times - RESENDS_OF_SAME_MESSAGE_BEFORE_BACKOFF)
     );
   }
 

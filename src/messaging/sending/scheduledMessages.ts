@@ -33,7 +33,7 @@ import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } fro
  */
 type Job = QueueJob & ScheduledMessageRecord & { isLeaving?: true; aheadMs: number };
 
-const MAX_MOVED_SCHEDULED_MESSAGES = 1_000;
+const MAX_SCHEDULED_MESSAGES_MOVED_FROM_OLD_DEVICE = 1_000;
 
 function readReply(value: unknown): Job['reply'] {
   const fields = readFields(value);
@@ -63,7 +63,7 @@ function readMovedMessage(value: unknown): NewJob<Job> | undefined {
  */
 export async function takeOverScheduled(moved: unknown, deps: QueueDeps): Promise<void> {
   const queue = createPersistentQueue<Job>(SCHEDULED_MESSAGES_KEY, deps);
-  for (const job of readList(moved, MAX_MOVED_SCHEDULED_MESSAGES, readMovedMessage) ?? [])
+  for (const job of readList(moved, MAX_SCHEDULED_MESSAGES_MOVED_FROM_OLD_DEVICE, readMovedMessage) ?? [])
     await queue.enqueue(job).catch((error) => console.warn('[ScheduledMessages] not taken over', error));
 }
 

@@ -30,25 +30,24 @@ type Deps = {
   now(): number;
 };
 
-type EntryToSend = Pick<MessageOutboxEntry, 'conversationId' | 'text' | 'notify' | 'leftAt' | 'isAgain'>;
+type EntryToSend = Pick<MessageOutboxEntry, 'id' | 'conversationId' | 'text' | 'notify' | 'leftAt' | 'isAgain'>;
 
 export function createSealing({ store, services, now }: Deps) {
   /**
    * Adds to a message what its readers need: its place in the conversation, when it was first sent, and which message the user had sent
    * before it, so that the readers notice if that one is missing.
    */
-  function addSendingDetails({ conversationId: did, text, notify, leftAt, isAgain }: EntryToSend) {
-    const id = notify === false ? undefined : decodeEnvelope(text).id;
-    if (id === undefined) return text;
+  function addSendingDetails({ id, conversationId: did, text, notify, leftAt = id, isAgain }: EntryToSend) {
+    const sharedId = notify === false ? undefined : decodeEnvelope(text).id;
+    if (sharedId === undefined) return text;
     const own = messagesOf(store.get().conversations, did).filter(({ isSelf, isSystem }) => isSelf && !isSystem);
-    const row = own.find((one) => sharedIdOf(one) === id);
-    const writtenAt = row?.id ?? id;
-    const place = placeOf(writtenAt, leftAt ?? writtenAt);
+    const row = own.find((one) => sharedIdOf(one) === sharedId);
+    const place = placeOf(id, leftAt);
     const details = row?.takenAt
       ? // If a later edit of this message still waits, readers must not see the message as edited yet.
         sendingDetailsOf(row.text === text ? row : { ...row, isEdited: undefined })
-      : { place: place === id ? undefined : place, takenAt: isAgain && leftAt };
-    return withSendingDetails(text, { ...details, former: previousMessageId(did, id, own) });
+      : { place: place === sharedId ? undefined : place, takenAt: isAgain && leftAt };
+    return withSendingDetails(text, { ...details, former: previousMessageId(did, sharedId, own) });
   }
 
   /**

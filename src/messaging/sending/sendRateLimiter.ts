@@ -1,6 +1,6 @@
 /**
- * Limits how fast the user can send messages: the same text cannot be sent twice in a row, and after several messages in a short time
- * there is a pause. Without this, a key that is stuck could send hundreds of messages.
+ * Limits how fast the user can send messages: the same text cannot be sent twice within two seconds, and after several messages in a short
+ * time there is a pause. Without this, a key that is stuck could send hundreds of messages.
  */
 import { sha256Hex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
@@ -16,9 +16,9 @@ export const SEND_RATE_LIMIT_CONFIG = {
   maxOutboxCapacity: 50,
 };
 
-const MIN_RATE_LIMIT_PAUSE_MS = 100;
-const FULL_OUTBOX_PAUSE_MS = 3_000;
-const MAX_REMEMBERED_SENT_MESSAGES = 50;
+const MIN_WAIT_WHEN_SENDING_TOO_FAST_MS = 100;
+const PAUSE_IF_QUEUE_TO_GATEWAY_IS_FULL_MS = 3_000;
+const FORGET_OLD_SENDING_TIMES_IF_MORE_THAN = 50;
 
 export type SendRefusal = 'outbox_saturated' | 'rate_limited' | 'duplicate_blocked';
 export type SendCheckResult = { allowed: true } | { allowed: false; reason: SendRefusal; retryAfterMs?: number };
@@ -46,14 +46,15 @@ export function createSendRateLimiter(config: Partial<typeof SEND_RATE_LIMIT_CON
       // If the clock was set back, forget when the last messages were sent. Otherwise the user would have to wait until the clock shows the
       // old time again.
       if ((history.at(-1)?.timestamp ?? 0) > now) reset();
-      if (pendingCount >= limits.maxOutboxCapacity) return refuse('outbox_saturated', FULL_OUTBOX_PAUSE_MS);
+      if (pendingCount >= limits.maxOutboxCapacity)
+        return refuse('outbox_saturated', PAUSE_IF_QUEUE_TO_GATEWAY_IS_FULL_MS);
       if (now < cooldownUntilMs)
-        return refuse('rate_limited', Math.max(MIN_RATE_LIMIT_PAUSE_MS, cooldownUntilMs - now));
+        return refuse('rate_limited', Math.max(MIN_WAIT_WHEN_SENDING_TOO_FAST_MS, cooldownUntilMs - now));
 
       const [targetDid, contentHash] = [normalizeDid(did), hashMessageContent(text)];
       const last = history.findLast((sent) => sent.targetDid === targetDid && sent.contentHash === contentHash);
       const untilRepeat = last ? last.timestamp + limits.minDuplicateIntervalMs - now : 0;
-      if (untilRepeat > 0) return refuse('duplicate_blocked', Math.max(MIN_RATE_LIMIT_PAUSE_MS, untilRepeat));
+      if (untilRepeat > 0) return refuse('duplicate_blocked', Math.max(MIN_WAIT_WHEN_SENDING_TOO_FAST_MS, untilRepeat));
 
       const recent = history.filter((sent) => sent.timestamp >= now - limits.windowMs);
       if (recent.length < limits.maxMessagesPerWindow) return { allowed: true };
@@ -63,7 +64,7 @@ export function createSendRateLimiter(config: Partial<typeof SEND_RATE_LIMIT_CON
 
     recordSentMessage(did: Did, text: string, now = Date.now()): void {
       history.push({ timestamp: now, targetDid: normalizeDid(did), contentHash: hashMessageContent(text) });
-      if (history.length > MAX_REMEMBERED_SENT_MESSAGES)
+      if (history.length > FORGET_OLD_SENDING_TIMES_IF_MORE_THAN)
         history = history.filter((sent) => sent.timestamp >= now - 2 * limits.windowMs);
     },
 

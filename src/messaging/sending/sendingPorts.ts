@@ -54,7 +54,10 @@ declare module '../../foundation/features' {
       assistant?: Assistant;
       /** Sends posts, comments, likes and deletions that friends have not received yet. */
       moments?: { flush(): Promise<unknown> };
-      /** Called with every message that the user has sent, to show it on their other devices. */
+      /**
+       * Called with each message to a group, and with other messages if they could be sent at once, to show them on the user's other
+       * devices.
+       */
       ownDevices?(did: Did, text: string): void;
     };
   }

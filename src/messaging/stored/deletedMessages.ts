@@ -15,7 +15,7 @@ const DELETED_MESSAGES_KEY: LocalKey = 'halvex_deleted_messages_v1';
  * are needed when an old backup is restored.
  */
 const DELETED_MESSAGE_IDS_KEPT_PER_CONVERSATION = 50;
-const MAX_DELETED_RANGES_PER_CONVERSATION = 50;
+const MAX_DELETED_MESSAGE_ID_RANGES_PER_CONVERSATION = 50;
 
 type Thread = Conversations[Did];
 type IdRange = readonly [from: MessageId, to: MessageId];
@@ -53,7 +53,7 @@ function joinRanges(stretches: readonly IdRange[], left: readonly MessageId[] | 
     if (isOne) joined[joined.length - 1] = [start, Math.max(end, to)];
     else joined.push([from, to]);
   }
-  return joined.slice(-MAX_DELETED_RANGES_PER_CONVERSATION);
+  return joined.slice(-MAX_DELETED_MESSAGE_ID_RANGES_PER_CONVERSATION);
 }
 
 export function createDeletedMessages() {

@@ -16,11 +16,11 @@ export const DELETED_POSTS_AND_COMMENTS_STORAGE_KEY = 'halvex_moments_deleted_v1
  * again.
  */
 const MAX_REMEMBERED_DELETED_OWN_POSTS = 600;
-/** Under the user's own posts. */
-const MAX_REMEMBERED_DELETED_COMMENTS = 300;
-const MAX_REMEMBERED_DELETIONS_PER_FRIEND = 100;
+/** Counts comments and likes under the user's own posts. */
+const MAX_REMEMBERED_DELETED_COMMENTS_ON_OWN_POSTS = 300;
+const MAX_REMEMBERED_DELETED_POSTS_AND_COMMENTS_PER_FRIEND = 100;
 const MAX_REMEMBERED_DELETED_COMMENTS_PER_COMMENTER = 20;
-const MAX_REMEMBERED_DELETIONS_OF_ALL_FRIENDS = 2_000;
+const MAX_REMEMBERED_DELETED_POSTS_AND_COMMENTS_OF_ALL_FRIENDS = 2_000;
 
 type Ref = { id: string; authorDid: Did };
 
@@ -88,10 +88,14 @@ function newest(names: readonly string[]): string[] {
     const { owner, writer } = peopleOf(name);
     const shares: [string, number][] = owner
       ? [
-          ['friends', MAX_REMEMBERED_DELETIONS_OF_ALL_FRIENDS],
-          [owner, MAX_REMEMBERED_DELETIONS_PER_FRIEND],
+          ['friends', MAX_REMEMBERED_DELETED_POSTS_AND_COMMENTS_OF_ALL_FRIENDS],
+          [owner, MAX_REMEMBERED_DELETED_POSTS_AND_COMMENTS_PER_FRIEND],
         ]
-      : [writer ? ['under own', MAX_REMEMBERED_DELETED_COMMENTS] : ['own', MAX_REMEMBERED_DELETED_OWN_POSTS]];
+      : [
+          writer
+            ? ['under own', MAX_REMEMBERED_DELETED_COMMENTS_ON_OWN_POSTS]
+            : ['own', MAX_REMEMBERED_DELETED_OWN_POSTS],
+        ];
     if (writer) shares.push([`${owner ?? 'own'} ${writer}`, MAX_REMEMBERED_DELETED_COMMENTS_PER_COMMENTER]);
     // Deleting a like also deletes all earlier likes of the same person under this post, so only the latest deletion is remembered.
     if (ID_OF_DELETED_LIKE_PATTERN.test(name)) shares.push([name.replace(ID_OF_DELETED_LIKE_PATTERN, ''), 1]);

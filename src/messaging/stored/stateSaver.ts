@@ -24,7 +24,7 @@ const MIN_APP_STATE_SAVE_INTERVAL_MS = 400;
  * After a slow save, the next one waits for as long as the slow one took, but not longer than this. If a save took even longer, the device
  * may have slept meanwhile.
  */
-const MAX_PAUSE_AFTER_SLOW_SAVE_MS = 2_000;
+const MAX_PAUSE_AFTER_SLOW_APP_STATE_SAVE_MS = 2_000;
 const APP_STATE_SAVE_RETRY_DELAY_MS = 5_000;
 const SAVED_APP_STATE_TAB_CHANNEL = 'halvex-stored-state-v1';
 
@@ -157,7 +157,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
     }
     // Pause as long as the save took, so that the page stays responsive in a long conversation.
     const endedAt = performance.now();
-    nextPassAt = Math.max(nextPassAt, endedAt + Math.min(endedAt - beganAt, MAX_PAUSE_AFTER_SLOW_SAVE_MS));
+    nextPassAt = Math.max(nextPassAt, endedAt + Math.min(endedAt - beganAt, MAX_PAUSE_AFTER_SLOW_APP_STATE_SAVE_MS));
     isPassing = false;
     if (isDue) schedule();
   }
@@ -209,7 +209,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
       return store.get().storedStateLoaded;
     },
 
-    /** Loads the contacts and the given conversations again, after other code has written them directly to the storage. */
+    /** Loads the contacts and the given conversations again, because another tab or other code may have stored changes. */
     reread(threads: readonly Did[] = []): Promise<void> {
       staleContacts = true;
       for (const did of threads) staleThreads.add(normalizeDid(did));

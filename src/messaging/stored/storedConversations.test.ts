@@ -32,6 +32,23 @@ test('reactions and read marks from several tabs are joined person by person', (
   expect(reactionsIn(joinThread(row({}), row({}, { recalled: true }), row({ [ME]: '❤️' })))).toEqual({ [ME]: '❤️' });
 });
 
+test('of two reactions that a person has chosen in two tabs, the last one stays, whichever tab stores it first', () => {
+  const none = row({});
+  const early = row({ [ME]: '👍' }, { reactedAt: { [ME]: T } });
+  const removed = row({}, { reactedAt: { [ME]: T + 1 } });
+  const late = row({ [ME]: '❤️' }, { reactedAt: { [ME]: T + 2 } });
+  const latest = (theirs: ChatMessages, mine: ChatMessages) => {
+    const joined = joinThread(none, theirs, mine);
+    return [reactionsIn(joined), joined?.[0]?.reactedAt?.[ME]];
+  };
+  for (const [one, other, ...expected] of [
+    [early, late, { [ME]: '❤️' }, T + 2],
+    [removed, late, { [ME]: '❤️' }, T + 2],
+    [early, removed, {}, T + 1],
+  ] as const)
+    expect([latest(one, other), latest(other, one)]).toEqual([expected, expected]);
+});
+
 test('a tab with an older build keeps fields of a message that it does not know, and takes over changes of these fields', () => {
   const of = (stars: number, more: Partial<ChatMessage> = {}) => [{ ...message(T, 'tea'), stars, ...more }];
   expect(toStoredThread(of(1, { recalledText: 'only shown' }))).toEqual(

@@ -17,15 +17,30 @@ type Thread = readonly ChatMessage[];
  */
 export type StoredMessage = Omit<ChatMessage, 'recalledText' | 'thinkingTrace'>;
 
-/** Joins reactions person by person, because two tabs may have received those of different people at the same moment. */
-function joinReactions(before: ChatMessage | undefined, mine: ChatMessage, theirs: ChatMessage) {
+/**
+ * Joins reactions person by person, because two tabs may have received those of different people at the same moment. Of two reactions of
+ * the same person, the one that was chosen last counts.
+ */
+function joinReactions(
+  before: ChatMessage | undefined,
+  mine: ChatMessage,
+  theirs: ChatMessage,
+): Pick<ChatMessage, 'reactions' | 'reactedAt'> {
   const byPerson = ({ reactions = [] }: ChatMessage) =>
     new Map(reactions.flatMap(({ emoji, dids }) => dids.map((did) => [did, emoji] as const)));
   const [old, my] = [before ? byPerson(before) : new Map<Did, string>(), byPerson(mine)];
+  const reactedAt = { ...theirs.reactedAt };
   let joined = theirs.reactions ?? [];
-  for (const did of new Set([...old.keys(), ...my.keys()]))
-    if (my.get(did) !== old.get(did)) joined = withReaction(joined, did, my.get(did) ?? '');
-  return joined.length ? joined : undefined;
+  for (const did of new Set([...old.keys(), ...my.keys(), ...Object.keys(mine.reactedAt ?? {})])) {
+    const [myTime, theirTime] = [mine.reactedAt?.[did] ?? 0, reactedAt[did] ?? 0];
+    if (myTime < theirTime || (myTime === theirTime && my.get(did) === old.get(did))) continue;
+    joined = withReaction(joined, did, my.get(did) ?? '');
+    if (myTime) reactedAt[did] = myTime;
+  }
+  return {
+    reactions: joined.length ? joined : undefined,
+    reactedAt: Object.keys(reactedAt).length ? reactedAt : undefined,
+  };
 }
 
 /** Keep the latest edit or unsending. The other tab may have stored the message without it. */
@@ -96,7 +111,7 @@ const records = storedRecords<ChatMessage>(
       ...joined,
       ...textOf(joined, [mine, theirs]),
       ...statusOf(mine, joined),
-      reactions: joinReactions(before, mine, theirs),
+      ...joinReactions(before, mine, theirs),
       // A message that a person has read stays read by that person, so join the lists of readers.
       ...((theirs.readByDids || mine.readByDids) && {
         readByDids: [...toDidSet([...(theirs.readByDids ?? []), ...(mine.readByDids ?? [])])],

@@ -1,7 +1,4 @@
-/**
- * The messages and signals by which a stranger can keep a device busy for the longest time: one of each kind, each as long as the gateway
- * allows.
- */
+/** The messages and signals by which a stranger can keep a device busy for the longest time, one of each kind. */
 import { randomBytes, randomHex, toBase64Url } from '../../foundation/bytes';
 import type { Did } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';

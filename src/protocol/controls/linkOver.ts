@@ -1,6 +1,5 @@
 /**
- * The answer to a person who wants to join a group by its invite link but cannot, because the link has expired or the
- * group is full.
+ * The answer to a person who wants to join a group by its invite link but cannot, because the link is no longer valid or the group is full.
  */
 import { type Fields, readGroupId, readText } from '../../foundation/readers';
 import type { GroupId } from '../../foundation/records';

@@ -1,4 +1,4 @@
-/** The signals between members of a group meeting. Each field can have a short or a long name. */
+/** The signals between members of a group meeting. Most fields can have a short or a long name. */
 import { MAX_PERSON_NAME_LENGTH_IN_MESSAGES } from '../../foundation/nickname';
 import {
   type Fields,

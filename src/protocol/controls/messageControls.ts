@@ -1,4 +1,7 @@
-/** Signals about messages: delivered, read, being typed, reacted to, unsent and edited. */
+/**
+ * Signals about messages: delivered, read, being typed, reacted to, unsent and edited. Also the signals about profiles and about the timer
+ * for disappearing messages.
+ */
 import { clampExpireSeconds } from '../../foundation/expiry';
 import { readNickname } from '../../foundation/nickname';
 import {
@@ -36,9 +39,9 @@ export function readGap(value: unknown): Gap | null {
 }
 
 /** A receipt contains several lists of message ids or id ranges. Each list can have this many entries. */
-const MAX_IDS_PER_RECEIPT_LIST = 100;
+const MAX_MESSAGE_IDS_PER_LIST_IN_RECEIPT = 100;
 const encodeMissing = (gaps: readonly Gap[]) => ({ m: gaps.length ? gaps : undefined });
-const readMissing = ({ m }: Fields): Gap[] | undefined => readList(m, MAX_IDS_PER_RECEIPT_LIST, readGap);
+const readMissing = ({ m }: Fields): Gap[] | undefined => readList(m, MAX_MESSAGE_IDS_PER_LIST_IN_RECEIPT, readGap);
 
 /**
  * Messages that a read receipt does not cover. `missing`: messages that never arrived. `unseen`: ids of the latest messages that arrived
@@ -66,10 +69,10 @@ export function parseReceipt(
 ): ({ kind: 'receipt'; upTo: MessageId; groupId?: GroupId } & ReceiptExceptions) | null {
   const upTo = readTime(fields.upTo);
   if (upTo === undefined) return null;
-  const unseen = readList(fields.u, MAX_IDS_PER_RECEIPT_LIST, readTime);
+  const unseen = readList(fields.u, MAX_MESSAGE_IDS_PER_LIST_IN_RECEIPT, readTime);
   const groupId = readGroupId(fields.gid);
   if (readTrimmed(fields.gid) && !groupId) return null;
-  const stretches = readList(fields.n, MAX_IDS_PER_RECEIPT_LIST, readGap);
+  const stretches = readList(fields.n, MAX_MESSAGE_IDS_PER_LIST_IN_RECEIPT, readGap);
   return { kind: 'receipt', upTo, groupId, missing: readMissing(fields), unseen, stretches };
 }
 

@@ -32,7 +32,7 @@ export type LoggedGroup = {
   mutes: ImmutableMap<Mute>;
   /** Former owners, each with the time at which another member became the owner. Until that time, muting all members did not mute them. */
   owned: ImmutableMap<number>;
-  /** For each member, the person who added them. */
+  /** For each member, the person who added them. Those who were in the group from its first commit on are missing here. */
   added: ImmutableMap<Did>;
   /** Earlier changes that took away membership or rights. There is one entry for each sender and kind of change. */
   lastWords: ImmutableMap<PastRevocations>;
@@ -154,13 +154,16 @@ function departuresAfter(
  * A message that arrives within this time after its writer was muted is still accepted, because it may have been sent
  * before.
  */
-const MUTE_DELAY_MS = 15_000;
+const DELAY_BEFORE_MUTE_APPLIES_TO_MESSAGES_MS = 15_000;
 
 /** Whether this person was muted at the time `at`, when the gateway accepted their message. */
 export function wasMuted({ record, mutes, owned }: LoggedGroup, did: Did, at: number): boolean {
   const covers = (mute: Mute | undefined) =>
-    mute !== undefined && at > mute.from + MUTE_DELAY_MS && (mute.until === 0 || at < mute.until);
-  const isOwner = did === record?.createdBy || at <= (getEntry(owned, did) ?? 0) + MUTE_DELAY_MS;
+    mute !== undefined &&
+    at > mute.from + DELAY_BEFORE_MUTE_APPLIES_TO_MESSAGES_MS &&
+    (mute.until === 0 || at < mute.until);
+  const isOwner =
+    did === record?.createdBy || at <= (getEntry(owned, did) ?? 0) + DELAY_BEFORE_MUTE_APPLIES_TO_MESSAGES_MS;
   return covers(getEntry(mutes, did)) || (!isOwner && covers(getEntry(mutes, ID_FOR_MUTING_ALL_GROUP_MEMBERS)));
 }
 

@@ -9,8 +9,8 @@ export type CommittedLink = { hash: string; expiresAt: Time };
 
 /**
  * For a change that removes a member or takes away rights: `known` lists the members whom its sender knew of. The change also undoes what
- * the affected member did without the sender's knowledge: people whom that member had added are removed, and known members whom that member
- * had removed come back.
+ * the affected member did without the sender's knowledge: known members whom that member had removed come back, and if that member is
+ * removed, so are the people whom they had added.
  */
 export type KnownMembers = { known?: Did[] };
 

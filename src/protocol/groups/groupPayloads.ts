@@ -21,7 +21,7 @@ export type SharedState = { seq?: number; inviteLink?: InviteLink; timer?: Group
 
 /** Signals by which the apps of members send or request sender keys, which decrypt group messages. */
 export const GROUP_ENCRYPTION_KEY_SIGNALS = ['group_sk_dist', 'group_sk_request'] as const;
-/** All signals that the app of one group member sends to that of another. */
+/** All signals about groups that one person sends to another alone. */
 export const SIGNALS_BETWEEN_GROUP_MEMBERS = [
   ...GROUP_ENCRYPTION_KEY_SIGNALS,
   'group_invite',

@@ -16,7 +16,7 @@ export type ImmutableMap<V> = {
  * An immutable map keeps its latest changes apart from its other entries, so that each new change copies only these. If there are more than
  * this, they are merged into the other entries.
  */
-const MAX_CHANGES_BEFORE_MERGING = 250;
+const MAX_CHANGES_BEFORE_IMMUTABLE_MAP_IS_COPIED = 250;
 
 export const toImmutableMap = <V>(all: StoredMap<V> = {}): ImmutableMap<V> => ({ all, latest: new Map() });
 
@@ -44,5 +44,5 @@ export function withEntries<V>(
   const latest = new Map(notes.latest);
   for (const [name, note] of news) latest.set(name, note);
   const next = { all: notes.all, latest };
-  return latest.size > MAX_CHANGES_BEFORE_MERGING ? toImmutableMap(toPlainObject(next)) : next;
+  return latest.size > MAX_CHANGES_BEFORE_IMMUTABLE_MAP_IS_COPIED ? toImmutableMap(toPlainObject(next)) : next;
 }

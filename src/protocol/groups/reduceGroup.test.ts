@@ -80,7 +80,7 @@ const refused: [what: string, by: Did, change: GroupChange][] = [
   ['a change by a person who is no member', EVE, add(EVE)],
   ['a member who renames the group', CAL, { kind: 'rename', name: 'Mine' }],
   ['a member who bans the owner', CAL, kick(ANN)],
-  ['an admin who removes an admin', BEN, kick(BEN)],
+  ['an admin who removes themselves', BEN, kick(BEN)],
   ['an admin who appoints other admins', BEN, { kind: 'admins', dids: [CAL] }],
   ['a new owner who is no member', ANN, { kind: 'transfer', did: EVE, name: '' }],
   ['more than two hundred members', ANN, add(...Array.from({ length: 197 }, (_, i) => person(i + 10)))],

@@ -1,8 +1,8 @@
 /**
  * Changes that take away membership or rights: removing a member, leaving, choosing admins, and making somebody else the owner. Their
  * sender names all members whom they knew of. What the affected person did without the sender's knowledge is undone, even if the gateway
- * received the change late or lost it for a while: people whom the affected person had added are removed, too, and members whom that person
- * had removed come back.
+ * received the change late or lost it for a while: known members whom the affected person had removed come back, and if that person is
+ * removed, so are the people whom they had added.
  */
 import { normalizeDid } from '../../foundation/did';
 import type { Did, Time } from '../../foundation/records';
@@ -18,8 +18,8 @@ export type Revocation = Extract<GroupChange, { kind: 'kick' | 'leave' | 'admins
 export type Departure = { at: Time; seq: number; by?: Did };
 
 /**
- * Protects a group against old changes that are sent again. For one member and one kind of change, `last` is the highest number of a change
- * that took effect, and `vain` lists the changes that had no effect.
+ * Protects a group against old changes that are sent again. For one member and one kind of change, old changes with the number `last` or a
+ * lower one are refused, and so are those in `vain`, which had no effect.
  */
 export type PastRevocations = { last: number; vain: readonly IneffectiveRevocation[] };
 type IneffectiveRevocation = readonly [number: number, about: Did];
@@ -57,7 +57,7 @@ const NO_PAST_REVOCATIONS: PastRevocations = { last: 0, vain: [] };
  * How many changes without effect are remembered for each member and kind of change. When the oldest one is forgotten, all changes with its
  * number or a lower one are refused.
  */
-const MAX_GROUP_CHANGES_REMEMBERED_AGAINST_REPLAY = 20;
+const MAX_INEFFECTIVE_REVOCATIONS_REMEMBERED_PER_MEMBER_AND_KIND = 20;
 /**
  * The new owner whom this commit names; empty for other kinds of change. Two commits of one sender with the same number only count as the
  * same if they also name the same owner. Otherwise a former owner could sign a second one, and members could no longer send the first one
@@ -79,8 +79,8 @@ export function isNewCommit({ numbers, lastWords }: Logged, change: GroupChange,
 }
 
 /**
- * Remembers a change that takes away membership or rights, and that had no effect or was undone. Nobody can then make it take effect by
- * sending it to the gateway again. Removals that took effect are permanent and need no entry.
+ * Remembers a change that takes away membership or rights. Nobody can then make it take effect by sending it to the gateway again. Removals
+ * that took effect need no entry until they are undone.
  */
 export function rememberRevocation(
   { numbers, lastWords }: Logged,
@@ -93,14 +93,14 @@ export function rememberRevocation(
   const { last, vain } = getEntry(lastWords, slot) ?? NO_PAST_REVOCATIONS;
   if (isVain) {
     const all: IneffectiveRevocation[] = [...vain, [number, aboutWhom(change)]];
-    const [over = 0] = (all.length > MAX_GROUP_CHANGES_REMEMBERED_AGAINST_REPLAY && all.shift()) || [];
+    const [over = 0] = (all.length > MAX_INEFFECTIVE_REVOCATIONS_REMEMBERED_PER_MEMBER_AND_KIND && all.shift()) || [];
     next.set(slot, { last: Math.max(last, over), vain: all });
   } else if (change.kind !== 'kick') next.set(slot, { last: number, vain });
   for (const did of voided) next.set(revocationKeyOf('kick', did), { last: getEntry(numbers, did) ?? 0, vain: [] });
   return withEntries(lastWords, next);
 }
 
-/** The people who lose membership or rights by a change. */
+/** The owner and admins who lose their rights by a change. If somebody is removed who was no member any more, that person counts, too. */
 export function losingRightsBy(
   { members, createdBy, admins = [] }: Group,
   change: Revocation,

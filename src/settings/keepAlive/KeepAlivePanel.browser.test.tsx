@@ -59,8 +59,8 @@ test('an outdated answer of the phone does not turn off the switch of the backgr
   await expect.element(page.getByText('Connected to the gateway')).toBeVisible();
   expect(start).toHaveBeenCalledTimes(1);
 
-  // For a few seconds after the user has turned the background service on or off, the phone's answers are ignored. After that, they count
-  // again.
+  // For a few seconds after the user has turned the background service on or off, the phone's answers do not change its switch. After that,
+  // they do.
   ask.mockResolvedValue(stopped);
   await expect.element(service).not.toBeChecked();
 });

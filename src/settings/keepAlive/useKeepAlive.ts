@@ -3,7 +3,7 @@ import { KeepAliveBridge, type KeepAliveHealthStats } from '../../device/keepAli
 
 const BACKGROUND_SERVICE_STATE_REFRESH_INTERVAL_MS = 5_000;
 /** After the user has turned the background service on or off, the phone may still report the former state for this long. */
-const SERVICE_STATE_CHANGE_DELAY_MS = 3_000;
+const IGNORE_BACKGROUND_SERVICE_STATE_AFTER_TOGGLE_MS = 3_000;
 
 /**
  * The state of the phone's background service. `health` has its connection and heartbeats, or is null if the phone's app shell does not
@@ -41,8 +41,8 @@ export function useKeepAlive() {
   const answered = useRef(0);
   const isSwitching = useRef(false);
   /**
-   * `isRunning`: whether the user last turned the background service on or off. Until the time `until`, this counts instead of the phone's
-   * answers.
+   * `isRunning`: whether the background service was on after the user had last tried to turn it on or off. Until the time `until`, this
+   * counts instead of the phone's answers.
    */
   const switched = useRef({ isRunning: false, until: 0 });
 
@@ -81,7 +81,7 @@ export function useKeepAlive() {
       const isDone = await (isRunning ? KeepAliveBridge.start() : KeepAliveBridge.stop());
       isSwitching.current = false;
       const now = isDone ? isRunning : !isRunning;
-      switched.current = { isRunning: now, until: performance.now() + SERVICE_STATE_CHANGE_DELAY_MS };
+      switched.current = { isRunning: now, until: performance.now() + IGNORE_BACKGROUND_SERVICE_STATE_AFTER_TOGGLE_MS };
       // Ignore the phone's answers to requests that were sent before the user turned the background service on or off.
       answered.current = asked.current + 1;
       setState((old) => old && { ...old, isRunning: now });

@@ -14,7 +14,7 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
-/** Developer tools, which the user turns on in the settings. */
+/** Developer tools. Their row in the Me tab appears after five taps on the version number. */
 export const lab = {
   texts: () => import('./texts').then(({ labTexts }) => ({ lab: labTexts })),
   sheets: {

@@ -5,12 +5,12 @@ import { translate } from '../../foundation/translate';
 import type { LanPeer } from '../../gateway/direct/LanMeshDiscovery';
 import type { GatewayNode } from '../../gateway/GatewayPool';
 
-const METRICS_REFRESH_INTERVAL_MS = 3_000;
-const TRANSFERS_SAVED_PER_DIRECT_CONNECTION = 12;
-const TRANSFERS_SAVED_PER_NEARBY_DEVICE = 4;
-const KB_SAVED_PER_TRANSFER = 64;
+const SHOWN_GATEWAYS_AND_DEVICES_REFRESH_INTERVAL_MS = 3_000;
+const ESTIMATED_GATEWAY_TRANSFERS_SAVED_PER_DIRECT_CONNECTION = 12;
+const ESTIMATED_GATEWAY_TRANSFERS_SAVED_PER_NEARBY_DEVICE = 4;
+const ESTIMATED_GATEWAY_KB_SAVED_PER_TRANSFER = 64;
 /** The version that is shown for gateways that do not report theirs. */
-const DEFAULT_GATEWAY_VERSION = '0.3.0';
+const VERSION_SHOWN_IF_GATEWAY_REPORTS_NONE = '0.3.0';
 
 export type MeshMetricsSnapshot = {
   activeGatewayUrl: string;
@@ -38,14 +38,15 @@ export function useMeshMetrics() {
     const directPeersCount = services.p2pDirectMesh.sessions.size;
     const lanPeers = services.lanMeshDiscovery.getDiscoveredPeers();
     const totalP2pTransfers =
-      TRANSFERS_SAVED_PER_DIRECT_CONNECTION * directPeersCount + TRANSFERS_SAVED_PER_NEARBY_DEVICE * lanPeers.length;
+      ESTIMATED_GATEWAY_TRANSFERS_SAVED_PER_DIRECT_CONNECTION * directPeersCount +
+      ESTIMATED_GATEWAY_TRANSFERS_SAVED_PER_NEARBY_DEVICE * lanPeers.length;
     return {
       activeGatewayUrl: pool?.getActiveWsUrl() ?? '',
       // Copy the gateways, because the gateway pool changes its own objects.
       gatewayCandidates: pool?.getCandidates().map((node) => ({ ...node })) ?? [],
       isFollower: gateway?.isFollowerProxy ?? false,
       ...{ directPeersCount, lanPeers, totalP2pTransfers },
-      savedGatewayBandwidthKb: KB_SAVED_PER_TRANSFER * totalP2pTransfers,
+      savedGatewayBandwidthKb: ESTIMATED_GATEWAY_KB_SAVED_PER_TRANSFER * totalP2pTransfers,
     };
   }, [services]);
 
@@ -55,7 +56,7 @@ export function useMeshMetrics() {
   const refreshMetrics = useCallback(() => setSnapshot(take()), [take]);
 
   useEffect(() => {
-    const timer = setInterval(refreshMetrics, METRICS_REFRESH_INTERVAL_MS);
+    const timer = setInterval(refreshMetrics, SHOWN_GATEWAYS_AND_DEVICES_REFRESH_INTERVAL_MS);
     const stopWatching = services.lanMeshDiscovery.onPeersChanged(refreshMetrics);
     return () => {
       clearInterval(timer);
@@ -71,7 +72,7 @@ export function useMeshMetrics() {
     const pool = services.session?.gateway.getGatewayPool();
     const isKnown = pool?.addCandidate(origin) || pool?.getCandidates().some(({ url }) => url === origin);
     const message = isKnown
-      ? translate('lab.added', { version: nodeVersion ?? DEFAULT_GATEWAY_VERSION })
+      ? translate('lab.added', { version: nodeVersion ?? VERSION_SHOWN_IF_GATEWAY_REPORTS_NONE })
       : translate('lab.notAdded');
     return { url: origin, ok: Boolean(isKnown), message };
   }

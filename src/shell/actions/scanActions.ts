@@ -12,7 +12,7 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { isTooShort } from '../../vault/passwordBox';
 
-const RELOAD_DELAY_AFTER_IMPORT_MS = 600;
+const RELOAD_PAGE_AFTER_ACCOUNT_IMPORT_MS = 600;
 
 type Deps = {
   store: Store;
@@ -70,7 +70,7 @@ export function createScanActions({ store, services, copy = copyText, reload = (
     try {
       if (!(await accountMigration.applyMigration({ payload, vaultPassphrase }))) return true;
       say('account.migrateSuccess');
-      setTimeout(reload, RELOAD_DELAY_AFTER_IMPORT_MS);
+      setTimeout(reload, RELOAD_PAGE_AFTER_ACCOUNT_IMPORT_MS);
     } catch (error) {
       console.error('Face-to-face migration failed:', error);
       // If a part of the new account is stored already, reload the page: the next start of the app stores the rest.

@@ -11,16 +11,16 @@ import { readFields, readWhole } from '../../foundation/readers';
 import { watch } from '../../foundation/watch';
 import { findContact } from '../../messaging/contactList';
 
-const OPEN_LAYER_COUNT_HISTORY_KEY = 'hvDepthV1';
-const CHAT_ON_TOP_HISTORY_KEY = 'hvThreadV1';
+const OPEN_SHEET_AND_CHAT_COUNT_BROWSER_HISTORY_KEY = 'hvDepthV1';
+const IS_CHAT_ON_TOP_BROWSER_HISTORY_KEY = 'hvThreadV1';
 /** Stored with an entry of the browser's history: how many sheets, chats and calls were open, and whether the chat was on top of them. */
 type Entry = { depth: number; isThread: boolean };
 
 function here(): Entry {
   const fields = readFields(history.state) ?? {};
   return {
-    depth: readWhole(fields[OPEN_LAYER_COUNT_HISTORY_KEY]) ?? 0,
-    isThread: fields[CHAT_ON_TOP_HISTORY_KEY] === true,
+    depth: readWhole(fields[OPEN_SHEET_AND_CHAT_COUNT_BROWSER_HISTORY_KEY]) ?? 0,
+    isThread: fields[IS_CHAT_ON_TOP_BROWSER_HISTORY_KEY] === true,
   };
 }
 
@@ -51,8 +51,8 @@ export function followBackNavigation({ store, services }: App): () => void {
       return;
     }
     const state = (depth: number, isThread: boolean) => ({
-      [OPEN_LAYER_COUNT_HISTORY_KEY]: depth,
-      [CHAT_ON_TOP_HISTORY_KEY]: isThread,
+      [OPEN_SHEET_AND_CHAT_COUNT_BROWSER_HISTORY_KEY]: depth,
+      [IS_CHAT_ON_TOP_BROWSER_HISTORY_KEY]: isThread,
     });
     try {
       if (entry.depth === depth) history.replaceState(state(depth, isThread), '');

@@ -8,7 +8,7 @@ import { isKept } from '../../messaging/stored/drafts';
 import { isTyping } from '../../ui/isTyping';
 
 /** The time between two checks whether the page may reload. A call that has just ended also needs this time to tell the other side. */
-const RELOAD_CHECK_INTERVAL_MS = 1_000;
+const CHECK_IF_PAGE_MAY_RELOAD_INTERVAL_MS = 1_000;
 
 export function followUpgrade({ store, services }: App, reload = () => location.reload()): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -31,11 +31,11 @@ export function followUpgrade({ store, services }: App, reload = () => location.
       // stored.
       if (isStored && !isInUse() && isKept(store.get())) return reload();
     }
-    timer = setTimeout(loadWhenFree, RELOAD_CHECK_INTERVAL_MS);
+    timer = setTimeout(loadWhenFree, CHECK_IF_PAGE_MAY_RELOAD_INTERVAL_MS);
   }
 
   const stop = onIdbUpgraded(() => {
-    timer ??= setTimeout(loadWhenFree, RELOAD_CHECK_INTERVAL_MS);
+    timer ??= setTimeout(loadWhenFree, CHECK_IF_PAGE_MAY_RELOAD_INTERVAL_MS);
   });
   return () => {
     isStopped = true;

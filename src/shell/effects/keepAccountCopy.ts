@@ -7,7 +7,7 @@ import type { PresenceMode } from '../../foundation/records';
 import { watch } from '../../foundation/watch';
 import { onWindowEvent } from '../../foundation/windowEvents';
 
-const ACCOUNT_COPY_UPDATE_DELAY_MS = 1_500;
+const UPDATE_ACCOUNT_COPY_AT_GATEWAY_DELAY_MS = 1_500;
 
 export function keepAccountCopy({ store, services }: App): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -18,7 +18,7 @@ export function keepAccountCopy({ store, services }: App): () => void {
   };
   const soon = () => {
     clearTimeout(timer);
-    timer = setTimeout(sync, ACCOUNT_COPY_UPDATE_DELAY_MS);
+    timer = setTimeout(sync, UPDATE_ACCOUNT_COPY_AT_GATEWAY_DELAY_MS);
   };
   /**
    * Stores the user's new presence setting in the profile, which their other devices receive. If the setting came from one of these

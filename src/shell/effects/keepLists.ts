@@ -1,4 +1,4 @@
-/** Stores friend requests and the blocklist when they change, and gives the service worker the names that notifications need. */
+/** Stores friend requests and the blocklist when they change, and tells the service worker who is muted or blocked. */
 
 import { deviceSettings } from '../../device/deviceSettings';
 import type { App, AppState, Store } from '../../foundation/app';
@@ -8,7 +8,7 @@ import { syncContactsToServiceWorker } from '../../foundation/serviceWorkerConta
 import { watch } from '../../foundation/watch';
 import { type KeptList, keptLists } from '../../messaging/contacts/keptLists';
 
-const CONTACTS_TO_SERVICE_WORKER_DELAY_MS = 400;
+const SEND_CONTACTS_TO_SERVICE_WORKER_DELAY_MS = 400;
 
 function keepList<K extends KeptList>(store: Store, name: K) {
   const save = keptLists[name] as (list: AppState[K], before: AppState[K]) => boolean;
@@ -38,7 +38,7 @@ export function keepLists({ store }: App): () => void {
         })),
         ...blockedPeers.map(({ did, name }) => ({ did, name: displayNickname(name), muted: true })),
       ]).catch(() => undefined);
-    }, CONTACTS_TO_SERVICE_WORKER_DELAY_MS);
+    }, SEND_CONTACTS_TO_SERVICE_WORKER_DELAY_MS);
   };
   const undo = [
     keepList(store, 'friendReqs'),

@@ -4,7 +4,7 @@ import { nativeBridge } from '../../device/nativeBridge';
 import type { App } from '../../foundation/app';
 import { clearAppUnlock, extendAppUnlock, isAppLockEnabled } from '../../vault/appLock';
 
-const LOCK_IN_BACKGROUND_DELAY_MS = 900_000;
+const LOCK_APP_AFTER_TIME_IN_BACKGROUND_MS = 900_000;
 
 const deviceClocks = { now: Date.now, running: () => performance.now() };
 
@@ -24,7 +24,7 @@ export function lockInBackground({ store, services }: App, clocks = deviceClocks
     if (!isAppLockEnabled()) return;
     if (!isSeen) {
       awayFor = countFromNow(clocks);
-    } else if (awayFor && awayFor() >= LOCK_IN_BACKGROUND_DELAY_MS) {
+    } else if (awayFor && awayFor() >= LOCK_APP_AFTER_TIME_IN_BACKGROUND_MS) {
       clearAppUnlock();
       store.set('appLocked', true);
     } else if (awayFor && !store.get().appLocked) {

@@ -8,7 +8,7 @@ import { type GatewayTime, type SharedClock, sharedClock } from '../../foundatio
 import { watch } from '../../foundation/watch';
 
 const GATEWAY_TIME_TAB_CHANNEL = 'halvex-time-v1';
-const GATEWAY_TIME_REQUEST_INTERVAL_MS = 1_000;
+const ASK_FOR_UNKNOWN_GATEWAY_TIME_INTERVAL_MS = 1_000;
 
 /**
  * A tab's question for the gateway's time. `isNews`: the tab asks because that time has changed. Then only the leading tab may answer,
@@ -54,7 +54,7 @@ export function shareTime({ store, services }: App, clock: SharedClock = sharedC
       tabs.post({ ...told, told: clock.tell() });
     else if (store.get().isCryptoLeader) askGateway();
   });
-  const timer = setInterval(ask, GATEWAY_TIME_REQUEST_INTERVAL_MS);
+  const timer = setInterval(ask, ASK_FOR_UNKNOWN_GATEWAY_TIME_INTERVAL_MS);
   const stop = watch(store, (state) => state.isCryptoLeader, ask);
   const stopHearing = clock.onKnown(() => {
     if (store.get().isCryptoLeader) tabs.post({ hasJumped: true });

@@ -12,7 +12,7 @@ import { stateOfRequest } from '../../messaging/wording/stateOfRequest';
 import { Avatar, BottomSheet, Button, EmptyState, IconButton, ListRow, useCloseLayer } from '../../ui';
 import styles from './FriendRequestsSheet.module.css';
 
-const TAPS_IGNORED_AFTER_CHANGE_MS = 500;
+const IGNORE_TAPS_AFTER_FRIEND_REQUESTS_CHANGE_MS = 500;
 
 type Props = Sheets['friendRequests'] & { onClose(): void };
 
@@ -31,7 +31,7 @@ export function FriendRequestsSheet({ onClose, ...about }: Props) {
   useLayoutEffect(() => {
     // Ignore taps for a moment after a friend request has appeared or disappeared, because the user meant the request that was in this
     // place before.
-    if (shown) rows.current?.animate({ pointerEvents: ['none', 'none'] }, TAPS_IGNORED_AFTER_CHANGE_MS);
+    if (shown) rows.current?.animate({ pointerEvents: ['none', 'none'] }, IGNORE_TAPS_AFTER_FRIEND_REQUESTS_CHANGE_MS);
   }, [shown]);
   return (
     <BottomSheet title={t('friends.title')} second={t('friends.hint')} flush onClose={onClose}>
@@ -58,7 +58,7 @@ export function FriendRequestsSheet({ onClose, ...about }: Props) {
   );
 }
 
-/** Closes the sheet when the user has answered the last friend request in it. */
+/** Closes the sheet when the last friend request in it was answered or withdrawn. */
 function Settled() {
   const close = useCloseLayer();
   useEffect(close, [close]);

@@ -16,7 +16,7 @@ declare module '../../foundation/sheets' {
   }
 }
 
-const UNSENT_REQUESTS_DELAY_AFTER_LOGIN_MS = 1_200;
+const SEND_UNSENT_FRIEND_REQUESTS_AFTER_LOGIN_MS = 1_200;
 
 /** The feature for finding people, and for friend requests. */
 export const friends = {
@@ -30,10 +30,10 @@ export const friends = {
       const { services } = app;
       const send = () => void services.friendActions.sendWaitingRequests();
       return {
-        // Friend requests wait until the user's keys are at the gateway, because without them nobody can answer.
+        // Send waiting requests also when the gateway has stored the user's keys, because other people need these to answer.
         start: () => [services.ownKeys.onStored(send)],
         login() {
-          const timer = setTimeout(send, UNSENT_REQUESTS_DELAY_AFTER_LOGIN_MS);
+          const timer = setTimeout(send, SEND_UNSENT_FRIEND_REQUESTS_AFTER_LOGIN_MS);
           return [() => clearTimeout(timer), learnHandles(app)];
         },
       };

@@ -21,7 +21,7 @@ import { chatListTimeLabel } from '../../messaging/wording/timeLabels';
 import { Chip, ContactAvatar, EmptyState, Highlight, ListRow, PillTabs, RowList, Spinner, Tag } from '../../ui';
 import styles from './GlobalSearchPanel.module.css';
 
-const MAX_SEARCH_RESULTS = 60;
+const MAX_MESSAGES_IN_SEARCH_RESULTS = 60;
 const MAX_NAME_LENGTH_IN_SEARCH_RESULT = 40;
 const MAX_SEARCH_RESULT_SNIPPET_LENGTH = 80;
 
@@ -71,7 +71,7 @@ export function GlobalSearchPanel({ query, onQueryChange, onClose }: Props) {
   const [timeRange, setTimeRange] = useState<SearchTimeRange>('all');
   const wanted = query.trim();
   const asked = useMemo(
-    () => ({ query: wanted, category, timeRange, limit: MAX_SEARCH_RESULTS }),
+    () => ({ query: wanted, category, timeRange, limit: MAX_MESSAGES_IN_SEARCH_RESULTS }),
     [wanted, category, timeRange],
   );
   const result = useGlobalSearch(asked);

@@ -11,7 +11,7 @@ import { ownQuorId } from './ownQuorId';
 import { publishPresence } from './publishPresence';
 import type { Run } from './run';
 
-const ONLINE_FRIENDS_REQUEST_DELAY_MS = 1_200;
+const ASK_WHO_IS_ONLINE_AFTER_LOGIN_MS = 1_200;
 
 export function createAfterLogin({ store, services }: App, { signal, identity, lives }: Run) {
   const timers = new Set<ReturnType<typeof setTimeout>>();
@@ -24,7 +24,10 @@ export function createAfterLogin({ store, services }: App, { signal, identity, l
     timers.add(timer);
   };
 
-  /** Loads the keys of all friends in advance, so that the first message to each of them does not have to wait for the keys. */
+  /**
+   * Loads the keys of all people in the contact list in advance, so that the first message to each of them does not have to wait for the
+   * keys.
+   */
   function prefetchBundles() {
     const { session } = services;
     if (document.hidden || !session?.crypto.isLeader) return;
@@ -68,7 +71,7 @@ export function createAfterLogin({ store, services }: App, { signal, identity, l
       services.offlineCatchUp.startWindow((n) => services.toast(translate('network.caughtUp', { n }), 3_600));
       void showPresence();
       later(3_000 + Math.floor(Math.random() * 17_000), prefetchBundles);
-      later(ONLINE_FRIENDS_REQUEST_DELAY_MS, () => session.gateway.requestOnlinePeers());
+      later(ASK_WHO_IS_ONLINE_AFTER_LOGIN_MS, () => session.gateway.requestOnlinePeers());
     },
 
     stop(): void {

@@ -17,7 +17,7 @@ import { createAfterLogin } from './afterLogin';
 import type { Run } from './run';
 
 /** A lost connection is only shown after this time, so that short interruptions do not alarm the user. */
-const DISCONNECTED_NOTICE_DELAY_MS = 2_800;
+const SHOW_DISCONNECTED_AFTER_MS = 2_800;
 
 const mailboxFullKey = ({ stored, dropped }: MailboxFullNotice): TextKey =>
   stored ? (dropped > 0 ? 'sendErr.mailboxFullDropped' : 'sendErr.mailboxFull') : 'sendErr.mailboxFullNotStored';
@@ -65,7 +65,7 @@ export function followGateway(app: App, run: Run): () => void {
       );
       // Show no friend as online, because without a connection this device does not know who is.
       showPeers([]);
-    }, DISCONNECTED_NOTICE_DELAY_MS);
+    }, SHOW_DISCONNECTED_AFTER_MS);
   });
   // If the browser says that the network is gone, show immediately that the connection is lost, because the socket notices it only later.
   // If the connection works after all, its next ping sets the status to "ok" again.

@@ -2,7 +2,7 @@ import { sharedNow } from '../../foundation/clock';
 import type { MessageId } from '../../foundation/records';
 
 /** For a moment after each login, messages are counted, to tell the user how many came while they were offline. */
-const MISSED_MESSAGES_COUNTING_PERIOD_MS = 4_000;
+const MISSED_MESSAGE_COUNTING_TIME_AFTER_LOGIN_MS = 4_000;
 const MISSED_MESSAGES_NOTICE_DEBOUNCE_MS = 900;
 
 export type OfflineCatchUp = ReturnType<typeof createOfflineCatchUp>;
@@ -37,13 +37,13 @@ export function createOfflineCatchUp({ now = sharedNow, isVisible = () => !docum
       isFirst = false;
       if (!opens) return;
       clearTimeout(timer);
-      windowEnd = now() + MISSED_MESSAGES_COUNTING_PERIOD_MS;
+      windowEnd = now() + MISSED_MESSAGE_COUNTING_TIME_AFTER_LOGIN_MS;
       count = 0;
       onSummary = report;
     },
     /** Counts a message that arrived while the user was offline. Ignores messages that were written after the login. */
     countMessage(id: MessageId): void {
-      if (now() > windowEnd || id > windowEnd - MISSED_MESSAGES_COUNTING_PERIOD_MS) return;
+      if (now() > windowEnd || id > windowEnd - MISSED_MESSAGE_COUNTING_TIME_AFTER_LOGIN_MS) return;
       count++;
       clearTimeout(timer);
       timer = setTimeout(summarise, MISSED_MESSAGES_NOTICE_DEBOUNCE_MS);

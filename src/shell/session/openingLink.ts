@@ -20,7 +20,7 @@ export type OpeningLink =
 export type Invitation = { did: Did; toGroup?: string };
 
 /** After a tap on the notification about a new group, the app waits at most this long for the group. */
-const NEW_GROUP_TIMEOUT_MS = 30_000;
+const WAIT_FOR_NEW_GROUP_AFTER_NOTIFICATION_TAP_MS = 30_000;
 
 /** URL parameters that may name the conversation. The app itself only writes `chatWith`. */
 const CHAT_ID_URL_PARAMETERS = ['chatWith', 'chat', 'did', 'groupId', 'group'];
@@ -114,7 +114,7 @@ function openWhenAdded({ store, services }: App, did: Did): void {
     end();
     if (!inThread) services.threads.openThread(did, { fromDeepLink: true });
   });
-  const timer = setTimeout(() => end(), NEW_GROUP_TIMEOUT_MS);
+  const timer = setTimeout(() => end(), WAIT_FOR_NEW_GROUP_AFTER_NOTIFICATION_TAP_MS);
   function end() {
     clearTimeout(timer);
     stop();

@@ -4,7 +4,7 @@ import type { App } from '../../foundation/app';
 import { onWindowEvent } from '../../foundation/windowEvents';
 import { checkLeadingTab } from './checkLeadingTab';
 
-const CONNECTION_CHECK_DEBOUNCE_MS = 100;
+const RETURN_TO_APP_CONNECTION_CHECK_DEBOUNCE_MS = 100;
 
 /** Starts to check the connection whenever the user or the network comes back. The returned function ends this. */
 export function resumeOnReturn(app: App): () => void {
@@ -16,7 +16,7 @@ export function resumeOnReturn(app: App): () => void {
       services.session?.gateway.resume();
       checkLeadingTab(app);
       services.outboxSync.scheduleOutboxFlush();
-    }, CONNECTION_CHECK_DEBOUNCE_MS);
+    }, RETURN_TO_APP_CONNECTION_CHECK_DEBOUNCE_MS);
   };
   const whenSeen = () => void (document.hidden || resume());
   const whenOnline = () => {

@@ -26,7 +26,7 @@ import type { Run } from './run';
 
 export { createLives } from './lives';
 
-const LEADING_TAB_CHECK_INTERVAL_MS = 15_000;
+const CHECK_IF_LEADING_TAB_RESPONDS_INTERVAL_MS = 15_000;
 
 /** What `startSession` needs. The crypto worker (`crypto`) is running already, and is terminated when the session ends. */
 type Start = Pick<Run, 'signal' | 'lives'> & { wsUrl: string; crypto: CryptoWorkerClient };
@@ -119,7 +119,7 @@ export async function startSession(app: App, { wsUrl, crypto, signal, lives }: S
   gateway.connect();
   undo.push(resumeOnReturn(app));
   undo.push(leadInFocusedTab(app));
-  undo.push(every(LEADING_TAB_CHECK_INTERVAL_MS, () => checkLeadingTab(app)));
+  undo.push(every(CHECK_IF_LEADING_TAB_RESPONDS_INTERVAL_MS, () => checkLeadingTab(app)));
   undo.push(
     watch(
       store,

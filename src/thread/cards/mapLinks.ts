@@ -15,7 +15,7 @@ export const coordinatesOf = ({ lat, lon }: Place): string => `${lat.toFixed(5)}
 const isIphoneOrIpad = ({ userAgent, platform, maxTouchPoints }: Device): boolean =>
   /iPhone|iPad|iPod/.test(userAgent) || (platform === 'MacIntel' && maxTouchPoints > 1);
 
-const MAX_PLACE_NAME_LENGTH = 80;
+const MAX_PLACE_NAME_LENGTH_IN_MAP_LINK = 80;
 /**
  * Formats a coordinate with at most six decimals, which is exact to about 10 cm. With more decimals, JavaScript could write a small number
  * as "1e-7", which map apps do not understand.
@@ -27,7 +27,7 @@ const decimalText = (degrees: number): string => String(Number(degrees.toFixed(6
  */
 export const placeName = ({ label }: Place): string =>
   [...(label?.trim() ?? '')]
-    .slice(0, MAX_PLACE_NAME_LENGTH)
+    .slice(0, MAX_PLACE_NAME_LENGTH_IN_MAP_LINK)
     .join('')
     .replace(/\p{Cs}/gu, '');
 

@@ -38,9 +38,9 @@ import { VoiceButton } from './VoiceButton';
  * When a sheet closes, it gives the focus back to the element that had it before. So to get the focus after a sheet, the text field has to
  * wait for this long.
  */
-const FOCUS_DELAY_AFTER_SHEET_MS = 50;
+const FOCUS_MESSAGE_FIELD_AFTER_SHEET_CLOSES_MS = 50;
 /** While the user is muted in a group, the composer checks this often whether the mute has ended. */
-const MUTE_END_CHECK_INTERVAL_MS = 10_000;
+const CHECK_IF_GROUP_STILL_MUTES_USER_INTERVAL_MS = 10_000;
 
 type Props = { did: Did; actions: ComposerActions; field: RefObject<HTMLTextAreaElement | null> };
 
@@ -265,7 +265,7 @@ function useIsMuted(contact: Contact): boolean {
   const isMuted = Boolean(me && contact.isGroup && mayPost(contact, groups, me.did, sharedNow())?.toast);
   useEffect(() => {
     if (!isMuted) return;
-    const timer = setInterval(recheck, MUTE_END_CHECK_INTERVAL_MS);
+    const timer = setInterval(recheck, CHECK_IF_GROUP_STILL_MUTES_USER_INTERVAL_MS);
     return () => clearInterval(timer);
   }, [isMuted]);
   return isMuted;
@@ -308,7 +308,7 @@ function useFieldFocus(field: Props['field'], target: MessageId | undefined): vo
       current?.focus({ preventScroll: true });
       // Scrolls to the end of a long text, because that is where the user continues to write.
       current?.scrollTo({ top: current.scrollHeight });
-    }, FOCUS_DELAY_AFTER_SHEET_MS);
+    }, FOCUS_MESSAGE_FIELD_AFTER_SHEET_CLOSES_MS);
     return () => clearTimeout(timer);
   }, [target, field]);
 }

@@ -8,7 +8,7 @@ import { MESSAGE_BUBBLE_ATTRIBUTE } from './useBubbleGestures';
 type Props = { scroller: RefObject<HTMLElement | null>; press(row: HTMLElement): void };
 type Place = { row: HTMLElement; bubble: HTMLElement; style: CSSProperties };
 
-const MENU_BUTTON_GAP_PX = 4;
+const GAP_BETWEEN_BUBBLE_AND_MENU_BUTTON_PX = 4;
 
 /** Places the menu button beside the message's bubble, on the side where the row has free space. */
 function placeAt(row: HTMLElement, bubble: HTMLElement): Place {
@@ -18,7 +18,7 @@ function placeAt(row: HTMLElement, bubble: HTMLElement): Place {
     bubble,
     style: {
       top: bubble.offsetTop,
-      [isAtEnd ? 'right' : 'left']: bubble.offsetWidth + MENU_BUTTON_GAP_PX,
+      [isAtEnd ? 'right' : 'left']: bubble.offsetWidth + GAP_BETWEEN_BUBBLE_AND_MENU_BUTTON_PX,
     },
   };
 }

@@ -12,7 +12,7 @@ const MESSAGES_RENDERED_PER_STEP = 5;
 /** More rows are rendered as soon as there are fewer than this many screens of rendered rows above or below the reader. */
 const MIN_SCREENFULS_OF_MESSAGES_RENDERED_OFFSCREEN = 2;
 /** Rows that are more than this many screens away from the reader are removed from the page. */
-const SCREENFULS_KEPT_WHEN_REMOVING_MESSAGES = 5;
+const SCREENFULS_KEPT_WHEN_UNRENDERING_MESSAGES = 5;
 /**
  * Rows are usually removed while the reader scrolls. But if arriving messages have filled this many screens above or below the reader, the
  * rows farthest from the reader are removed without scrolling.
@@ -147,11 +147,11 @@ export function useDrawnMessages(
     const view = list.getBoundingClientRect();
     const farAbove = countFar(
       rows,
-      ({ bottom }) => bottom < view.top - SCREENFULS_KEPT_WHEN_REMOVING_MESSAGES * screen,
+      ({ bottom }) => bottom < view.top - SCREENFULS_KEPT_WHEN_UNRENDERING_MESSAGES * screen,
     );
     const farBelow = countFar(
       rows.toReversed(),
-      ({ top }) => top > view.bottom + SCREENFULS_KEPT_WHEN_REMOVING_MESSAGES * screen,
+      ({ top }) => top > view.bottom + SCREENFULS_KEPT_WHEN_UNRENDERING_MESSAGES * screen,
     );
     // The browser has to lay out the whole list after each change. So remove the rows that are far from the reader in the same step in
     // which new ones are added.

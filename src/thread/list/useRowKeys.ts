@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom';
 import { animateScroll } from './animateScroll';
 
 /** The Page Up and Page Down keys scroll by this share of the list's height, so that one or two lines stay in view. */
-const PAGE_KEY_SCROLL_RATIO = 0.875;
+const PAGE_UP_DOWN_SCROLL_TO_HEIGHT_RATIO = 0.875;
 
 type Options = {
   scroller: RefObject<HTMLElement | null>;
@@ -47,11 +47,13 @@ export function useRowKeys({ scroller, press, drawAround, drawNewest }: Options)
       } else if (key === 'Home') {
         flushSync(() => drawAround(0));
         focus(rowsOf(list)[0]);
-        // Scroll to the very top, because there is a note about encryption above the first message.
+        // The Home key scrolls to the very top, because there is a note about encryption above the first message.
         list.scrollTo({ top: -list.scrollHeight, behavior: 'instant' });
       } else if (key === 'PageUp' || key === 'PageDown') {
         event.preventDefault();
-        const top = (key === 'PageUp' ? -PAGE_KEY_SCROLL_RATIO : PAGE_KEY_SCROLL_RATIO) * list.clientHeight;
+        const top =
+          (key === 'PageUp' ? -PAGE_UP_DOWN_SCROLL_TO_HEIGHT_RATIO : PAGE_UP_DOWN_SCROLL_TO_HEIGHT_RATIO) *
+          list.clientHeight;
         animateScroll(list, () => list.scrollBy({ top, behavior: 'instant' }));
       } else if (row && (key === 'ArrowRight' || key === 'ArrowLeft')) {
         const stops = [row, ...controlsOf(row)];

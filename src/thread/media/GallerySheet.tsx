@@ -34,7 +34,7 @@ import { useSaveMedia } from './useSaveMedia';
  * rendered.
  */
 const GALLERY_ITEMS_RENDERED_PER_STEP = 30;
-const COPIED_CHECKMARK_DURATION_MS = 2_000;
+const SHOW_COPIED_CHECKMARK_MS = 2_000;
 
 type Tab = 'media' | 'files' | 'links';
 
@@ -210,7 +210,7 @@ function FileRow({ did, media, message }: SharedMedia & { did: Did }) {
 
 function LinkRow({ url, domain, message }: SharedLink) {
   const t = useT();
-  const [isCopied, copy] = useCopy(COPIED_CHECKMARK_DURATION_MS);
+  const [isCopied, copy] = useCopy(SHOW_COPIED_CHECKMARK_MS);
   return (
     <div className={styles.link}>
       <a href={url} target="_blank" rel="noopener noreferrer" referrerPolicy="no-referrer">

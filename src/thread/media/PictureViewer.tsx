@@ -24,7 +24,7 @@ import {
 
 /** For this long after the picture has opened, no tap closes it, because the tap may be the second half of a double tap. */
 const IGNORE_TAPS_AFTER_OPENING_PICTURE_MS = 450;
-const SAVED_CHECKMARK_DURATION_MS = 2_000;
+const SHOW_PICTURE_SAVED_CHECKMARK_MS = 2_000;
 const PICTURE_VIEWER_BACKDROP_OPACITY = 0.96;
 
 /** An attachment, the message that contains it, and the conversation of that message. */
@@ -110,7 +110,7 @@ function Toolbar({ media, url, send, children }: ToolbarProps) {
   const t = useT();
   const { toast } = useServices();
   const close = useCloseLayer();
-  const [isSaved, setSaved] = useBriefly<true>(SAVED_CHECKMARK_DURATION_MS);
+  const [isSaved, setSaved] = useBriefly<true>(SHOW_PICTURE_SAVED_CHECKMARK_MS);
 
   async function save() {
     if (!url) return;

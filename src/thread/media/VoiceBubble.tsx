@@ -10,7 +10,7 @@ import { estimatedSeconds, formatVoiceTime, waveformBars } from './waveform';
 const VOICE_NOTE_PLAYBACK_RATES = [1, 1.5, 2];
 const VOICE_NOTE_ARROW_KEY_SEEK_SECONDS = 5;
 /** Some browsers find out how long a voice note is only when the app skips past its end. */
-const SEEK_POSITION_PAST_END_SECONDS = 1e7;
+const SEEK_PAST_END_TO_FIND_DURATION_SECONDS = 1e7;
 
 /** The voice note that is playing. It is paused when the user starts another one. */
 let playingAudio: HTMLAudioElement | undefined;
@@ -166,7 +166,7 @@ function usePlayer(bytes: number, onForeign: () => void) {
       onLoadedMetadata() {
         if (element.current?.duration !== Number.POSITIVE_INFINITY || measuring.current === 'over') return;
         measuring.current = 'now';
-        element.current.currentTime = SEEK_POSITION_PAST_END_SECONDS;
+        element.current.currentTime = SEEK_PAST_END_TO_FIND_DURATION_SECONDS;
       },
       onDurationChange() {
         const { duration = 0 } = element.current ?? {};

@@ -9,7 +9,7 @@ export type SharedMedia = { message: ChatMessage; media: MediaDescriptor };
 export type SharedLink = { message: ChatMessage; url: string; domain: string; context: string };
 export type GalleryItems = { media: SharedMedia[]; files: SharedMedia[]; links: SharedLink[] };
 
-const MAX_MESSAGE_EXCERPT_LENGTH = 80;
+const MAX_MESSAGE_EXCERPT_LENGTH_BESIDE_SHARED_LINK = 80;
 /** Finds links in a message. A punctuation mark at the end does not belong to the link. */
 const LINK_PATTERN = /https?:\/\/[^\s<>"{}|\\^`]*[^\s<>"{}|\\^`.,;:!]/gi;
 
@@ -22,7 +22,7 @@ function linksIn(message: ChatMessage, body: string): SharedLink[] {
         message,
         url,
         domain,
-        context: cutText(body.replace(url, '').trim(), MAX_MESSAGE_EXCERPT_LENGTH),
+        context: cutText(body.replace(url, '').trim(), MAX_MESSAGE_EXCERPT_LENGTH_BESIDE_SHARED_LINK),
       },
     ];
   });

@@ -21,7 +21,7 @@ const PULLED_PICTURE_TO_FINGER_SPEED_RATIO = 0.8;
  * The farther the user pulls the picture down, the more transparent the dark backdrop gets, but it keeps at least 40% of its opacity.
  * Without that limit, it would be invisible at this distance.
  */
-const PULL_UNTIL_BACKDROP_INVISIBLE_PX = 320;
+const BACKDROP_WOULD_BE_INVISIBLE_AFTER_PULL_PX = 320;
 
 export type Point = { x: number; y: number };
 
@@ -67,7 +67,7 @@ export const isTurned = ({ rotation }: ViewerState): boolean => rotation % 360 !
 
 /** How opaque the dark backdrop is while the user pulls the picture down, from 1 (not pulled) to 0.4. */
 export const backdropFade = (state: ViewerState): number =>
-  isZoomed(state) ? 1 : Math.max(0.4, 1 - state.position.y / PULL_UNTIL_BACKDROP_INVISIBLE_PX);
+  isZoomed(state) ? 1 : Math.max(0.4, 1 - state.position.y / BACKDROP_WOULD_BE_INVISIBLE_AFTER_PULL_PX);
 
 function start(state: ViewerState, { points, at, room }: ViewerEvent & { type: 'start' }): ViewerState {
   if (points.length > 1) {

@@ -46,18 +46,18 @@ export function EditHistory({ message: { editHistory, isSelf } }: { message: Cha
   );
 }
 
-const EDIT_HISTORY_GAP_PX = 8;
-const EDIT_HISTORY_PANEL_HEIGHT_PX = 212;
+const GAP_BETWEEN_EDIT_HISTORY_AND_BUTTON_PX = 8;
+const OPEN_EDIT_HISTORY_ABOVE_IF_SPACE_EXCEEDS_PX = 212;
 
 /** Places the list of a message's former versions above the mark "edited", or below it if there is no room above. */
 function panelPlace(anchor: HTMLElement, isSelf: boolean) {
   const { top, bottom, left, right } = anchor.getBoundingClientRect();
   return {
-    ...(top > EDIT_HISTORY_PANEL_HEIGHT_PX
-      ? { bottom: innerHeight - top + EDIT_HISTORY_GAP_PX }
-      : { top: bottom + EDIT_HISTORY_GAP_PX }),
+    ...(top > OPEN_EDIT_HISTORY_ABOVE_IF_SPACE_EXCEEDS_PX
+      ? { bottom: innerHeight - top + GAP_BETWEEN_EDIT_HISTORY_AND_BUTTON_PX }
+      : { top: bottom + GAP_BETWEEN_EDIT_HISTORY_AND_BUTTON_PX }),
     ...(isSelf
-      ? { right: Math.max(EDIT_HISTORY_GAP_PX, innerWidth - right - 40) }
-      : { left: Math.max(EDIT_HISTORY_GAP_PX, left - 40) }),
+      ? { right: Math.max(GAP_BETWEEN_EDIT_HISTORY_AND_BUTTON_PX, innerWidth - right - 40) }
+      : { left: Math.max(GAP_BETWEEN_EDIT_HISTORY_AND_BUTTON_PX, left - 40) }),
   };
 }

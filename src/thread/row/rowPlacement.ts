@@ -7,7 +7,7 @@ import type { ChatMessage } from '../../foundation/records';
 import { shownAt } from '../../messaging/messageOrder';
 import { messageContent } from '../../protocol/messageContent';
 
-export const MAX_TIME_BETWEEN_CLUSTERED_MESSAGES_MS = 120_000;
+export const MAX_TIME_BETWEEN_VISUALLY_GROUPED_MESSAGES_MS = 120_000;
 
 /** The day of a time in the device's time zone, such as "2026-1-31". */
 export function dayKey(ms: number): string {
@@ -26,7 +26,7 @@ export const isClusterable = (message: ChatMessage | undefined): message is Chat
   message !== undefined && !isNotice(message);
 
 export const isSameCluster = (a: ChatMessage, b: ChatMessage): boolean =>
-  Math.abs(shownAt(a) - shownAt(b)) <= MAX_TIME_BETWEEN_CLUSTERED_MESSAGES_MS &&
+  Math.abs(shownAt(a) - shownAt(b)) <= MAX_TIME_BETWEEN_VISUALLY_GROUPED_MESSAGES_MS &&
   a.isSelf === b.isSelf &&
   sameDid(a.senderDid, b.senderDid) &&
   dayKey(shownAt(a)) === dayKey(shownAt(b));

@@ -17,7 +17,7 @@ import styles from './ContactRemarkSheet.module.css';
 
 const MAX_SHOWN_DID_LENGTH = 10;
 const MAX_USER_CHOSEN_CONTACT_NAME_LENGTH = 40;
-const COPIED_CHECKMARK_DURATION_MS = 1_200;
+const SHOW_COPIED_CHECKMARK_FOR_MS = 1_200;
 
 /**
  * The details of a contact: the name that the user has given them, a short code made from their DID, buttons to add or block them, and
@@ -93,7 +93,7 @@ function RemarkForm({ id, contact }: { id: string; contact: Contact }) {
 
 function CopyRow({ code }: { code: string }) {
   const t = useT();
-  const [isCopied, copy] = useCopy(COPIED_CHECKMARK_DURATION_MS);
+  const [isCopied, copy] = useCopy(SHOW_COPIED_CHECKMARK_FOR_MS);
   const shown = code.length > MAX_SHOWN_DID_LENGTH ? `${code.slice(0, MAX_SHOWN_DID_LENGTH)}…` : code;
   return (
     <SettingsRow

@@ -9,7 +9,7 @@ import { useOverlayContext } from '../useOverlayContext';
 import { cameraErrorMessage, isCameraAvailable, openScanCamera } from './camera';
 import { decodeQrFromImage, decodeQrFromVideo } from './decodeQr';
 
-const UNREADABLE_PICTURE_ERROR_DURATION_MS = 3_500;
+const SHOW_UNREADABLE_QR_PICTURE_ERROR_FOR_MS = 3_500;
 
 type Options = {
   onScan(text: string): void;
@@ -31,7 +31,7 @@ export function useQrScanner({ onScan, accepts = () => true }: Options) {
   const camera = useRef<AbortController>(null);
   const torch = useTorch();
   const [cameraProblem, setCameraProblem] = useState<string | null>(null);
-  const [pictureProblem, showPictureProblem] = useBriefly<string>(UNREADABLE_PICTURE_ERROR_DURATION_MS);
+  const [pictureProblem, showPictureProblem] = useBriefly<string>(SHOW_UNREADABLE_QR_PICTURE_ERROR_FOR_MS);
   const [isReading, setReading] = useState(false);
 
   function handleDetectedCode(text: string | null): boolean {

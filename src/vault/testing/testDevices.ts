@@ -92,7 +92,7 @@ function createTestDevice(origin: string) {
     return request;
   };
 
-  /** Opens a page on the storage that earlier pages left. The page closes before write number `writesLeft`, counted from now. */
+  /** Opens a page on the storage that earlier pages left. The page can write `writesLeft` more times, and closes before the next write. */
   async function start(writesLeft = Number.POSITIVE_INFINITY, host: Partial<AccountHost> = {}) {
     const own = { writesLeft: Number.POSITIVE_INFINITY, writes: 0 };
     page = own;

@@ -8,7 +8,7 @@ import { type PairingCallbacks, PairingChannel, type PairingDeps, type PairingRo
 import { newSessionId, PAIRING_INVITE_TTL_MS, type PairingInvite, serializeInviteToUri } from './pairingMessages';
 import { sasCodeOf } from './sasCode';
 
-const DEVICE_PAIRING_CODE_HASH_PREFIX = 'halvex/local-pairing/1';
+const SIMULATED_PAIRING_CODE_HASH_PREFIX = 'halvex/local-pairing/1';
 const DAY_MS = 86_400_000;
 const THIS_DEVICE_IN_PAIRING_SIMULATION = { id: 'dev_local_primary', name: 'Halvex Local Client' };
 const OWN_DID_IN_PAIRING_SIMULATION = 'did:quor:local_account';
@@ -48,7 +48,7 @@ export class CompanionDeviceManager {
   }
 
   computeSasCode = (valueA: string, valueB: string): string =>
-    sasCodeOf(DEVICE_PAIRING_CODE_HASH_PREFIX, valueA, valueB);
+    sasCodeOf(SIMULATED_PAIRING_CODE_HASH_PREFIX, valueA, valueB);
   getPairedDevices = (): PairedDevice[] => [...this.pairedDevices.values()];
   isDeviceRevoked = (deviceId: string, publicKey?: string): boolean =>
     this.deps.revocationRegistry.isDeviceRevoked(deviceId, publicKey);

@@ -54,7 +54,7 @@ function pair(host: CompanionDeviceManager, guest: CompanionDeviceManager, callb
   return { host: channel, guest: joined, invite };
 }
 
-test('two pages of one browser are paired as devices after both confirmed the same digits, and can be paired again after one removed the other', () => {
+test('two pages of one browser are paired as devices after both confirmed the same digits, and can be paired again after they removed each other', () => {
   const browser = createBrowser();
   const [host, guest] = [browser.openPage(), browser.openPage()];
   for (const hostIsFirst of [true, false]) {

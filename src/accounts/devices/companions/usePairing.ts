@@ -51,8 +51,8 @@ export function usePairing(manager: CompanionDeviceManager, onListChange: () => 
     },
 
     /**
-     * Connects this device to another device of the user, by the link that the other one shows. If the link is invalid, returns the error
-     * text.
+     * Connects this page to another page of the browser, by the link that the other one shows. If the link is invalid, returns the key of
+     * the error text.
      */
     join(text: string): TextKey | null {
       Haptics.medium();

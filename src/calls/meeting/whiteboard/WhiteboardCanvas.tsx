@@ -38,7 +38,8 @@ export function WhiteboardCanvas({ engine, tool, color, strokeWidth, label, onFu
     let drawn: readonly WhiteboardStroke[] = [];
     function draw() {
       const elements = engine.getElements();
-      // The whole whiteboard is drawn again only if strokes were removed. Otherwise only the new strokes are added.
+      // The whole whiteboard is drawn again only if strokes were removed, or inserted below others. Otherwise only the new strokes are
+      // added.
       if (drawn.some((element, at) => element !== elements[at])) {
         clear(pen!);
         drawn = [];

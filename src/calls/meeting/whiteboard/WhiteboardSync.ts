@@ -111,8 +111,8 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
     },
 
     /**
-     * Adds what the user drew from pressing the pointer to releasing it. Returns false, and sends nothing, if the user has reached the
-     * limit of strokes for one author.
+     * Adds what the user drew from pressing the pointer to releasing it. Returns false if the user has reached the limit of strokes for one
+     * author. What exceeds the limit is not sent.
      */
     addElement({ tool, color, size, points }: Pick<WhiteboardStroke, 'tool' | 'color' | 'size' | 'points'>): boolean {
       const me = getMe();

@@ -6,18 +6,18 @@ import type { GroupId } from '../../../foundation/records';
 import { nameFromSignal } from '../../../messaging/selectNamed';
 import { useBriefly } from '../../../ui';
 
-const DRAWING_MEMBER_NOTICE_DURATION_MS = 2_500;
+const SHOW_WHO_DRAWS_ON_WHITEBOARD_FOR_MS = 2_500;
 /**
  * When a stroke arrives, the app shows for a moment that its author is drawing. It does not do so for older strokes, because those come
  * from a member who sends the whole board after connecting.
  */
-const MAX_STROKE_AGE_FOR_NOTICE_MS = 10_000;
+const MAX_STROKE_AGE_TO_SHOW_WHO_DRAWS_MS = 10_000;
 
 /** The whiteboard of a group, and the name of a member who is drawing on it. */
 export function useWhiteboard(chatId: GroupId) {
   const store = useStore();
   const { whiteboardHub: hub } = useServices();
-  const [drawing, showDrawing] = useBriefly<{ name: string }>(DRAWING_MEMBER_NOTICE_DURATION_MS);
+  const [drawing, showDrawing] = useBriefly<{ name: string }>(SHOW_WHO_DRAWS_ON_WHITEBOARD_FOR_MS);
   const engine = hub.boardOf(chatId);
 
   useEffect(() => engine.open(), [engine]);
@@ -26,7 +26,10 @@ export function useWhiteboard(chatId: GroupId) {
       hub.subscribe(chatId, (message) => {
         if (message.action !== 'stroke_add') return;
         const { authorDid, authorName, createdAt } = message.stroke;
-        if (!sameDid(authorDid, store.get().myIdentity?.did) && sharedNow() - createdAt < MAX_STROKE_AGE_FOR_NOTICE_MS)
+        if (
+          !sameDid(authorDid, store.get().myIdentity?.did) &&
+          sharedNow() - createdAt < MAX_STROKE_AGE_TO_SHOW_WHO_DRAWS_MS
+        )
           showDrawing({ name: nameFromSignal(store.get(), authorDid, authorName) });
       }),
     [hub, chatId, store, showDrawing],

@@ -3,7 +3,7 @@ import { createClock, wasDoubted } from '../../../../server/clock';
 import type { Chance } from '../../../crypto/core/testing/chance';
 import type { Did, GroupId, PrekeyBundle } from '../../../foundation/records';
 import type { GatewayAction, GatewayEvent, GroupCommit, InboundDelivery, RelayEnvelope } from '../../../gateway/wire';
-import { MAX_MESSAGE_TIME_DIFFERENCE_MS, RECALL_WINDOW_MS } from '../../../protocol/messageEnvelope';
+import { MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS, RECALL_WINDOW_MS } from '../../../protocol/messageEnvelope';
 
 const SIMULATED_GATEWAY_DISK_WRITE_DELAY_MS = 20;
 
@@ -34,7 +34,7 @@ export function createGateway() {
   const keep = (did: Did, isKept: (delivery: StoredDelivery) => boolean) =>
     void kept.boxes.set(did, boxOf(did).filter(isKept));
   function bring(did: Did, { at: _, ...data }: StoredDelivery) {
-    const isFromFuture = !data.is_doubted && data.relayed_at > clock.now() + MAX_MESSAGE_TIME_DIFFERENCE_MS;
+    const isFromFuture = !data.is_doubted && data.relayed_at > clock.now() + MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS;
     if (isFromFuture) timeDiffers.add(String(data.envelope.id));
     connected.get(did)?.({ event: 'INCOMING_MESSAGE', data });
   }

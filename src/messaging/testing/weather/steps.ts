@@ -11,10 +11,10 @@ import { bodyOf, type Texts } from './writtenMessages';
 
 const [HOUR_MS, DAY_MS] = [3_600_000, 86_400_000];
 /**
- * How long all devices sleep in some steps of a simulation. Edits that wait to be sent come too late after that. But messages that wait
- * still appear at the time when they were written.
+ * How long all devices sleep in some steps of a simulation. Edits that wait to be sent come too late after that. But messages that were
+ * sent before, and reach the gateway only afterwards, keep their place in the chat.
  */
-const SIMULATED_SHORT_SLEEP_MS = 180_000;
+const SIMULATED_SHORT_SLEEP_OF_ALL_DEVICES_MS = 180_000;
 
 export type World = {
   all: readonly Person[];
@@ -212,7 +212,7 @@ export const EVERYDAY_STEPS: Steps = [
     2,
     'sleeps, as all do',
     ({ all, gateway, texts, chance }) => {
-      const ms = chance.pick([SIMULATED_SHORT_SLEEP_MS, DAY_MS / 3]);
+      const ms = chance.pick([SIMULATED_SHORT_SLEEP_OF_ALL_DEVICES_MS, DAY_MS / 3]);
       for (const { setConnection: setLine } of all) setLine('dead');
       vi.setSystemTime(Date.now() + ms);
       gateway.passed(ms);

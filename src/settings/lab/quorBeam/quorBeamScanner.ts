@@ -1,9 +1,9 @@
 /** The list of devices nearby, the nearest first. */
 import type { Did } from '../../../foundation/records';
 
-const UNSEEN_DEVICE_LIFETIME_MS = 15_000;
+const FORGET_UNSEEN_NEARBY_DEVICE_AFTER_MS = 15_000;
 /** How strong a device's radio signal is at a distance of one metre, in dBm, and how quickly it gets weaker with the distance. */
-const SIGNAL_STRENGTH_AT_ONE_METRE_DBM = -55;
+const RADIO_SIGNAL_STRENGTH_AT_ONE_METRE_DBM = -55;
 const RADIO_PATH_LOSS_EXPONENT = 2.2;
 const MIN_SHOWN_DISTANCE_TO_DEVICE_METRES = 0.2;
 
@@ -12,7 +12,7 @@ export type QuorBeamPeer = Discovery & { distanceMeters: number; lastSeen: numbe
 export type QuorBeamInvitation = { senderName: string; fileName: string; fileSize: number };
 
 const distanceOf = (rssi: number) => {
-  const metres = 10 ** ((SIGNAL_STRENGTH_AT_ONE_METRE_DBM - rssi) / (10 * RADIO_PATH_LOSS_EXPONENT));
+  const metres = 10 ** ((RADIO_SIGNAL_STRENGTH_AT_ONE_METRE_DBM - rssi) / (10 * RADIO_PATH_LOSS_EXPONENT));
   return Math.max(MIN_SHOWN_DISTANCE_TO_DEVICE_METRES, Math.round(metres * 10) / 10);
 };
 
@@ -27,7 +27,8 @@ export function createQuorBeamScanner({ onPeersUpdated, onInvitationReceived, no
   let isScanning = false;
 
   function getPeers(): QuorBeamPeer[] {
-    for (const [did, { lastSeen }] of peers) if (now() - lastSeen > UNSEEN_DEVICE_LIFETIME_MS) peers.delete(did);
+    for (const [did, { lastSeen }] of peers)
+      if (now() - lastSeen > FORGET_UNSEEN_NEARBY_DEVICE_AFTER_MS) peers.delete(did);
     return [...peers.values()].sort((a, b) => a.distanceMeters - b.distanceMeters);
   }
   const notifyPeers = () => onPeersUpdated?.(getPeers());
@@ -37,7 +38,7 @@ export function createQuorBeamScanner({ onPeersUpdated, onInvitationReceived, no
       isScanning = true;
       notifyPeers();
     },
-    /** Stops looking for devices. Those found so far stay in the list. */
+    /** Stops looking for devices. Those found so far stay in the list until they expire. */
     stopScan(): void {
       isScanning = false;
     },
