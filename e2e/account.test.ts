@@ -149,7 +149,9 @@ test.concurrent('a new user can sign up offline; if the handle turns out to be t
   await expect.poll(copy, { interval: 300 }).toMatchObject({ quorId: 'fay_t' });
 });
 
-test.concurrent('a fingerprint unlocks the app, even if an earlier fingerprint was refused', async ({ expect }) => {
+test.concurrent('after a refused fingerprint, both the PIN and another fingerprint unlock the app', async ({
+  expect,
+}) => {
   // Browsers allow unlocking by fingerprint only on sites with a certificate, and on `localhost`.
   const { page, context } = await app.newDevice('ike_o', `http://localhost:${app.gateway.port}/`);
   const devtools = await context.newCDPSession(page);

@@ -90,7 +90,9 @@ test.each(Object.entries(everydayTasks))(
         const { said, alerts } = await page.evaluate(() => window.gate);
         await end?.(page, about);
         const { asked } = await page.evaluate(() => window.gate);
-        const isClaimed = done ? said.some((text) => text.includes(done)) : isDone !== undefined && !alerts.length;
+        const isClaimed = done
+          ? said.some((text) => text.includes(done))
+          : !alerts.length && (await isDone?.(page)) === true;
         // The device has room again, and the gateway works. What the app has reported as failed must not happen now.
         if (word) await page.evaluate(() => Object.assign(window.gate, { refused: [] }));
         if (word && isClaimed) faults.push(`${message}: the app claims success`);
