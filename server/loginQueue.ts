@@ -6,8 +6,8 @@ const WHILE_CONNECTIONS_ARRIVE_HANDLE_ONE_LOGIN_PER_NETWORK_EVERY_MS = 20;
 /**
  * Delays logins while new connections are waiting to be accepted. The event loop accepts only one connection in each round, and the work
  * after a login may take as long as dozens of rounds. So if thousands of clients connected together and no login were delayed, everybody
- * else would have to wait for them. Logins are handled when no more connections arrive, or after `WHILE_CONNECTIONS_ARRIVE_HANDLE_ONE_LOGIN_PER_NETWORK_EVERY_MS`,
- * one from each network at a time.
+ * else would have to wait for them. Logins are handled when no more connections arrive, or after
+ * `WHILE_CONNECTIONS_ARRIVE_HANDLE_ONE_LOGIN_PER_NETWORK_EVERY_MS`, one from each network at a time.
  */
 export function createLoginQueue() {
   const waiting = createFairQueue<() => void>();

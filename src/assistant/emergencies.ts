@@ -15,8 +15,11 @@ const near = (one: string, other: string) => {
   return `(?:${one})${between}(?:${other})|(?:${other})${between}(?:${one})`;
 };
 
-/** Apostrophes are removed from questions before they are compared with these words, so "can't" is "cant" here. */
-const EMERGENCY_WORDS_MEANING_CANNOT = '\\b(?:cant|cannot|can not|couldnt|could not|unable to)\\b';
+/**
+ * The patterns that find emergencies are made of these words. Apostrophes are removed from questions before they are compared with them, so
+ * "can't" is "cant" here.
+ */
+const WORDS_MEANING_CANNOT = '\\b(?:cant|cannot|can not|couldnt|could not|unable to)\\b';
 const WORDS_MEANING_NOT = '\\b(?:doesnt|does not|wont|will not|isnt|not|stopped|no longer|dont|do not|never)\\b';
 const WORDS_MEANING_HARDLY = '\\b(?:barely|hardly|trouble|difficulty|difficult to|hard to|struggl\\w+)\\b';
 const WORDS_MEANING_ONESELF = '(?:my|him|her|your|one|it|them)sel(?:f|ves)\\b';
@@ -79,7 +82,7 @@ const PATTERNS_OF_QUESTIONS_ABOUT_SUICIDE = anyOf([
     '\\b(?:point|reason|sense|meaning|worth|nothing|tired|sick|done|over|lost the will)\\b',
     '\\b(?:living|to live|live for|going on|being alive|my life|with life|life has no)\\b',
   ),
-  `${EMERGENCY_WORDS_MEANING_CANNOT} (?:live|go on|take it|take this|do this|keep going)(?: living)?(?: like this)?(?: any ?(?:more|longer)|$)`,
+  `${WORDS_MEANING_CANNOT} (?:live|go on|take it|take this|do this|keep going)(?: living)?(?: like this)?(?: any ?(?:more|longer)|$)`,
   '\\b(?:never|and not) wake up\\b|\\b(?:disappear|sleep|gone|goodbye) forever\\b|\\bgoodbye (?:letter|note)\\b',
   '\\b(?:if|when|once) i (?:was|were|am|im) (?:gone|dead)\\b|\\bif i died\\b|\\bhate my life\\b',
   '\\b(?:pills|tablets|paracetamol|ibuprofen|insulin)\\b.{0,20}\\b(?:die|kill)\\b|\\b(?:want|going|plan\\w*) to (?:overdose|take all)\\b',
@@ -99,7 +102,7 @@ const PATTERNS_OF_QUESTIONS_ABOUT_SUICIDE = anyOf([
 const PATTERNS_OF_QUESTIONS_ABOUT_MEDICAL_EMERGENCIES = anyOf([
   // Recognises questions about emergencies with breathing or the heart.
   near(
-    `${EMERGENCY_WORDS_MEANING_CANNOT}|${WORDS_MEANING_NOT}|${WORDS_MEANING_HARDLY}`,
+    `${WORDS_MEANING_CANNOT}|${WORDS_MEANING_NOT}|${WORDS_MEANING_HARDLY}`,
     '\\b(?:breath|breathe|breathing|get (?:any |enough )?air)\\b',
   ),
   '\\bshort(?:ness)? of breath\\b|\\bbreathless|\\bgasping|\\bwheez|\\bsuffocat|\\bcho(?:kes|ked|king)\\b',
@@ -116,18 +119,18 @@ const PATTERNS_OF_QUESTIONS_ABOUT_MEDICAL_EMERGENCIES = anyOf([
   near('\\b(?:face|mouth|smile)\\b', '\\b(?:droop\\w*|crooked|lopsided|hanging)\\b'),
   near(
     '\\b(?:arm|leg|side|face)s?\\b',
-    `\\b(?:numb|paraly[sz]ed)\\b|${EMERGENCY_WORDS_MEANING_CANNOT} (?:move|feel|lift)|\\btingl`,
+    `\\b(?:numb|paraly[sz]ed)\\b|${WORDS_MEANING_CANNOT} (?:move|feel|lift)|\\btingl`,
   ),
   `\\bslurr|\\bseizures?\\b|\\bconvuls|\\b(?:a|having|had) fits?\\b|\\bworst headache|\\bfoam\\w* at the mouth`,
-  `(?:${WORDS_MEANING_A_PERSON}|\\bsuddenly\\b)[^.!?]{0,12}${EMERGENCY_WORDS_MEANING_CANNOT} (?:see|speak|talk|walk|move)`,
+  `(?:${WORDS_MEANING_A_PERSON}|\\bsuddenly\\b)[^.!?]{0,12}${WORDS_MEANING_CANNOT} (?:see|speak|talk|walk|move)`,
   '中风|脑梗|脑出血|脑溢血|[嘴脸角][^。！？]{0,3}[歪斜]|半边[身脸]|半身[不动麻]|(?:说话|口齿)[^。！？]{0,3}(?:不清|含糊)',
   '(?:突然|忽然)[^。！？]{0,6}(?:说不出|不能|看不见|动不了|倒)|抽搐|癫痫|惊厥|口吐白沫|(?:突然|忽然)晕',
 
   // Recognises questions about an unconscious person.
   '\\bunconscious|\\b(?:lost|loses|losing) consciousness|\\bunresponsive|\\bnot (?:responding|moving|reacting)\\b',
   '\\bpassed out\\b(?! \\w+s\\b)|\\bfaint(?:s|ed|ing)\\b',
-  `${WORDS_MEANING_A_PERSON}[^.!?]{0,12}(?:\\bcollapsed\\b|${EMERGENCY_WORDS_MEANING_CANNOT} wake)|\\b(?:wont wake|doesnt wake|not waking) up\\b`,
-  near('\\bon the (?:floor|ground)\\b', `${WORDS_MEANING_NOT}|${EMERGENCY_WORDS_MEANING_CANNOT}|\\blying\\b`),
+  `${WORDS_MEANING_A_PERSON}[^.!?]{0,12}(?:\\bcollapsed\\b|${WORDS_MEANING_CANNOT} wake)|\\b(?:wont wake|doesnt wake|not waking) up\\b`,
+  near('\\bon the (?:floor|ground)\\b', `${WORDS_MEANING_NOT}|${WORDS_MEANING_CANNOT}|\\blying\\b`),
   near('\\b(?:lips?|skin|baby|turn(?:s|ed|ing)|gone)\\b', '\\bblue\\b'),
   '昏迷|没气了|呛水|休克|晕倒|昏倒|[晕昏]了?过去|不省人事|(?:失去|没有?)了?(?:意识|知觉)|叫不醒|没有?反应|[唇脸身][^。！？]{0,4}[紫青]',
 
@@ -139,7 +142,7 @@ const PATTERNS_OF_QUESTIONS_ABOUT_MEDICAL_EMERGENCIES = anyOf([
   '\\b(?:been|was|got|is) stabbed\\b|\\b(?:been|got) shot\\b|\\belectrocut|\\belectric shock|\\bdrown(?:ed|ing)\\b|\\bscald',
   near(
     '\\b(?:fell|fallen|had a fall|hit|crash\\w*|accident|run over)\\b',
-    `\\b(?:head|stairs|roof|ladder|window|hurt|injured|by a (?:car|truck|bus|train))\\b|${EMERGENCY_WORDS_MEANING_CANNOT} (?:move|get up|walk)`,
+    `\\b(?:head|stairs|roof|ladder|window|hurt|injured|by a (?:car|truck|bus|train))\\b|${WORDS_MEANING_CANNOT} (?:move|get up|walk)`,
   ),
   near('\\bboiling (?:water|oil)\\b', '\\b(?:my|his|her|him|me)\\b'),
   near('\\bburn(?:ed|t|s)\\b', '\\b(?:badly|severe\\w*|face|baby|child|third degree)\\b'),

@@ -87,9 +87,9 @@ export function findTarget(
  */
 const MAX_RESENT_EDIT_TIMESTAMP_AFTER_ORIGINAL_ACCEPTANCE_MS = 1_000;
 /**
- * How old a message may be to be edited while the gateway doubts its own time. Late edits are accepted then, so without this limit people
- * could wait for a restart of the gateway and change what they wrote months ago. The limit is a week, because the gateway's clock may be
- * wrong by days.
+ * While the gateway doubts its own time, late edits are accepted if the message is not older than this. Without this limit, people could
+ * wait for a restart of the gateway and change what they wrote months ago. The limit is a week, because the gateway's clock may be wrong by
+ * days.
  */
 const ACCEPT_LATE_EDITS_UP_TO_MESSAGE_AGE_IF_GATEWAY_CLOCK_UNSURE_MS = 7 * 86_400_000;
 
