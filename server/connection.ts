@@ -96,7 +96,7 @@ export const RATE_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS = 10;
 /** A client that sends more bytes than this before it has logged in is disconnected. */
 const MAX_BYTES_FROM_CLIENT_BEFORE_LOGIN = 128 * 1024;
 const LOGIN_CHALLENGE_TIMEOUT_MS = 60_000;
-export const MAX_MISSED_PONGS = 2;
+export const CLOSE_CONNECTION_AFTER_MISSED_PONGS = 2;
 
 export type SocketState = {
   address: string;
@@ -333,7 +333,7 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
       if (socket.readyState === socket.OPEN) unsaved.add(bytes);
     },
     backlog: () => socket.bufferedAmount,
-    silentMs: () => (state.missedPongs > MAX_MISSED_PONGS ? now() - state.heardAt : undefined),
+    silentMs: () => (state.missedPongs > CLOSE_CONNECTION_AFTER_MISSED_PONGS ? now() - state.heardAt : undefined),
     cut,
     ping: pings.send,
   });

@@ -53,7 +53,7 @@ export function isSlowToParse(text: string): boolean {
 }
 
 const JSON_BEFORE_ENVELOPE_IN_FRAME = '{"action":"Relay","data":{"envelope":';
-const POSSIBLE_JSON_AFTER_ENVELOPE_IN_FRAME = [
+const FRAME_ENDINGS_KNOWN_TO_FAST_PARSER = [
   [',"notify":true}}', true],
   [',"notify":false}}', false],
 ] as const;
@@ -93,7 +93,7 @@ function onlyEnvelopeId({ envelope }: Fields): Fields {
  */
 function readRelay(text: string): Frame | undefined {
   if (!text.startsWith(JSON_BEFORE_ENVELOPE_IN_FRAME)) return undefined;
-  for (const [end, notify] of POSSIBLE_JSON_AFTER_ENVELOPE_IN_FRAME) {
+  for (const [end, notify] of FRAME_ENDINGS_KNOWN_TO_FAST_PARSER) {
     if (!text.endsWith(end)) continue;
     const envelopeText = text.slice(JSON_BEFORE_ENVELOPE_IN_FRAME.length, -end.length);
     const envelope = parseFields(envelopeText);

@@ -56,7 +56,7 @@ const MAX_CACHED_GROUPS = 2_000;
  * For each group, the gateway remembers this many of the people who left it last, and sends them the commit that ended their membership.
  * All others get this commit when their app asks for the group's log.
  */
-const MAX_FORMER_MEMBERS_REMEMBERED_PER_GROUP = 1_000;
+const MAX_FORMER_MEMBERS_REMEMBERED_BY_GATEWAY_PER_GROUP = 1_000;
 /** How long it takes at most from the date of a group change until other gateways can read it in the database. */
 const GROUP_COMMIT_VISIBLE_TO_OTHER_GATEWAYS_WITHIN_MS = 10_000;
 /**
@@ -144,7 +144,7 @@ export function createGroups(deps: Deps) {
       latest.delete(did);
       latest.add(did);
     }
-    for (const did of latest) if (latest.size > MAX_FORMER_MEMBERS_REMEMBERED_PER_GROUP) latest.delete(did);
+    for (const did of latest) if (latest.size > MAX_FORMER_MEMBERS_REMEMBERED_BY_GATEWAY_PER_GROUP) latest.delete(did);
     cacheEntry(leavers, groupId, latest);
   }
 
@@ -212,7 +212,7 @@ export function createGroups(deps: Deps) {
     const stored: StoredLog = JSON.parse(row.log);
     if (hasOtherLogRules(stored)) return emptyLog;
     const lately = Object.entries(stored.went).filter(
-      ([, { seq }]) => seq > stored.seq - MAX_FORMER_MEMBERS_REMEMBERED_PER_GROUP,
+      ([, { seq }]) => seq > stored.seq - MAX_FORMER_MEMBERS_REMEMBERED_BY_GATEWAY_PER_GROUP,
     );
     noteLeavers(
       groupId,

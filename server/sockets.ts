@@ -9,10 +9,10 @@ import type { Did } from '../src/foundation/records';
 import { type Network, networksOf, surroundingsOf } from './addresses';
 import type { Chores } from './chores';
 import {
+  CLOSE_CONNECTION_AFTER_MISSED_PONGS,
   type Connection,
   type ConnectionDeps,
   type FrameHandlers,
-  MAX_MISSED_PONGS,
   openConnection,
   RATE_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS,
   type SocketState,
@@ -163,7 +163,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   });
   deps.chores.every(WEBSOCKET_PING_INTERVAL_MS, () => {
     for (const [socket, state] of sockets) {
-      if (++state.missedPongs > MAX_MISSED_PONGS) state.cut();
+      if (++state.missedPongs > CLOSE_CONNECTION_AFTER_MISSED_PONGS) state.cut();
       else if (socket.readyState === socket.OPEN) socket.ping();
     }
   });

@@ -11,6 +11,10 @@ import type { Settings } from './settings';
 import type { Siblings } from './siblings';
 
 const DAY_MS = 86_400_000;
+/**
+ * For this many people, the gateway remembers the address from which they last connected. What it stores for them counts towards the limit
+ * of that address.
+ */
 const MAX_PEOPLE_WITH_REMEMBERED_IP_ADDRESS = 100_000;
 /**
  * The limits of an address are multiplied by the number of people there, because a whole school may have one address. This is the highest

@@ -55,10 +55,12 @@ const MAX_FULL_MAILBOX_NOTICES_TO_SENDER_PER_MINUTE = 100;
  * as several.
  */
 const LOG_IP_ADDRESS_AFTER_ENVELOPES_TO_FULL_MAILBOXES = 100;
-/** How many characters an envelope may have for the id of a group, for the id of a call, and for the kind of a call signal. */
-const MAX_GROUP_ID_LENGTH = 100;
-const MAX_CALL_ID_LENGTH = 100;
-const MAX_CALL_SIGNAL_KIND_LENGTH = 20;
+/**
+ * For push notifications, the gateway notes these fields of an envelope, cut to so many characters. The envelope itself stays unchanged.
+ */
+const GROUP_ID_FOR_PUSH_CUT_TO_LENGTH = 100;
+const CALL_ID_FOR_PUSH_CUT_TO_LENGTH = 100;
+const CALL_SIGNAL_KIND_FOR_PUSH_CUT_TO_LENGTH = 20;
 
 type Deps = {
   mailbox: Mailbox;
@@ -76,8 +78,8 @@ type Deps = {
  */
 function callOf(envelope: Fields): Call | undefined {
   const [id, action] = [
-    readText(envelope.call_id, MAX_CALL_ID_LENGTH),
-    readText(envelope.call_action, MAX_CALL_SIGNAL_KIND_LENGTH),
+    readText(envelope.call_id, CALL_ID_FOR_PUSH_CUT_TO_LENGTH),
+    readText(envelope.call_action, CALL_SIGNAL_KIND_FOR_PUSH_CUT_TO_LENGTH),
   ];
   if (envelope.kind !== 'call' || id === undefined || action === undefined) return undefined;
   return { id, action, mode: envelope.mode === 'video' ? 'video' : 'audio' };
@@ -198,7 +200,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
       : {
           sender: from.did,
           // If the envelope is a message to a group or an invitation to one: the id of the group.
-          group: readText(envelope.group_id, MAX_GROUP_ID_LENGTH),
+          group: readText(envelope.group_id, GROUP_ID_FOR_PUSH_CUT_TO_LENGTH),
           call,
           tellSender: tellsSender,
           isRequest: envelope.type === 'FRIEND_REQUEST' || undefined,

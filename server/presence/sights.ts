@@ -24,8 +24,8 @@ export type Person = {
   /** The people whose presence this person can see. Undefined until they are looked up for the first time. */
   sees?: Map<Did, Sight>;
   /**
-   * Pending while the gateway handles a change of this person's presence settings. If the person asks meanwhile who is online, the answer
-   * is sent afterwards.
+   * Pending while the gateway handles a change of this person's presence settings, or looks up for the first time whom they can see. If the
+   * person asks meanwhile who is online, the answer is sent afterwards.
    */
   work?: Promise<void>;
   /** When the gateway last stored in the database that this person is online. */

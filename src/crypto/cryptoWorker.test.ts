@@ -120,7 +120,7 @@ describe('all tabs of a browser start with the same account', () => {
     expect((await start(world, mine.openTab())).identity).toEqual(identity);
   });
 
-  test('a tab that does not lead writes nothing to the database', async () => {
+  test('the crypto worker of a tab that does not lead writes nothing to its database of keys and sessions', async () => {
     const { world, browser } = setUp();
     const mine = browser();
     const { identity } = await start(world, mine.openTab(), { seedHex: TEST_ACCOUNT_SEED });
@@ -353,7 +353,7 @@ describe('two people can write to each other, even if keys are missing or messag
     await expect(world.value(waiting)).rejects.toThrow('PEER_NO_KEYS');
   });
 
-  test('if a contact has no keys, the crypto worker looks for them again at growing intervals', async () => {
+  test('if a contact has no keys, messages to them fail without a new lookup for a while, and for longer after each lookup', async () => {
     const { world, ann, requests } = await twoPeople();
     const nobody = { peerDid: `did:quor:${'0'.repeat(32)}`, plaintext: 'hi' };
     const asked = [];

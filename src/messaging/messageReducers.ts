@@ -187,7 +187,10 @@ export const applyRecall = (messages: Messages, msgId: MessageId, recallerDid: D
 const isNameless = ({ isSystem, text }: ChatMessage) => isSystem || decodeEnvelope(text).id === undefined;
 const isChanged = ({ recalled, isEdited, editedAt }: ChatMessage) => recalled || isEdited || editedAt !== undefined;
 
-/** Whether `a` and `b` are copies of the same message. All copies of a message have the same author and id. */
+/**
+ * Whether `a` and `b` are copies of the same message. All copies of a message have the same author and id. Notices must also have the same
+ * text.
+ */
 export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
   sameDid(a.senderDid, b.senderDid) &&
   sharedIdOf(a) === sharedIdOf(b) &&

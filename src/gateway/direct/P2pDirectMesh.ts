@@ -13,6 +13,7 @@ import type { DirectLinks, IsLinkWanted } from './directLink';
 import { createDirectSession, type DirectSession } from './directSession';
 import type { LanMeshDiscovery } from './LanMeshDiscovery';
 
+/** How often two devices with a direct connection ping each other through the gateway. */
 export const P2P_HEARTBEAT_INTERVAL_MS = 15_000;
 /** A direct connection to a friend's device is closed if nothing was heard from that device for this long. */
 export const P2P_SESSION_IDLE_MS = 45_000;

@@ -32,10 +32,10 @@ const MAX_PARALLEL_INCOMING_DELIVERIES_PER_SENDER = 50;
  */
 const STUCK_INCOMING_DELIVERY_STOPS_BLOCKING_OTHERS_AFTER_MS = 5_000;
 /**
- * After the page froze, deliveries are processed one at a time, to find the one that caused it. If one takes longer than this, the next one
- * begins anyway, because the cause would have frozen the page immediately.
+ * After a delivery froze the page and the page was loaded again, deliveries are processed one at a time, to find the one that did it. If
+ * one takes longer than this, the next one begins anyway, because the cause would have frozen the page immediately.
  */
-const MAX_WAIT_FOR_PREVIOUS_DELIVERY_AFTER_PAGE_FREEZE_MS = 300;
+const MAX_WAIT_FOR_PREVIOUS_DELIVERY_AFTER_ONE_FROZE_THE_PAGE_MS = 300;
 /**
  * Only decryption that takes longer than this delays the sender's next deliveries. Even an old phone decrypts a normal envelope in less
  * time.
@@ -167,7 +167,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
     const timeout = setTimeout(
       release,
       failingDeliveries.mustIsolate()
-        ? MAX_WAIT_FOR_PREVIOUS_DELIVERY_AFTER_PAGE_FREEZE_MS
+        ? MAX_WAIT_FOR_PREVIOUS_DELIVERY_AFTER_ONE_FROZE_THE_PAGE_MS
         : STUCK_INCOMING_DELIVERY_STOPS_BLOCKING_OTHERS_AFTER_MS,
     );
     const report = (error: unknown) => console.warn('[MailLanes] a letter failed', error);

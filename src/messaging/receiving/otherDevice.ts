@@ -30,7 +30,7 @@ const BEGIN_WAITING_ENCRYPTION_SESSIONS_IF_INPUT_WITHIN_MS = 3_000;
  * When the gateway reports that the user's other device has disconnected, this device counts as in use if the user touched it at most this
  * long before. The limit is longer if new sessions were waiting for that touch.
  */
-const SWITCH_FROM_OTHER_DEVICE_IF_INPUT_WITHIN_MS = 500;
+const DEVICE_IN_USE_WHEN_OTHER_DISCONNECTS_IF_INPUT_WITHIN_MS = 500;
 /** If the user has not touched this device for this long, they may have changed something on their other device meanwhile. */
 const SYNC_ACCOUNT_AFTER_USER_WAS_AWAY_FOR_MS = 60_000;
 /**
@@ -175,7 +175,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
           silentMs,
           isAwaited
             ? BEGIN_WAITING_ENCRYPTION_SESSIONS_IF_INPUT_WITHIN_MS
-            : SWITCH_FROM_OTHER_DEVICE_IF_INPUT_WITHIN_MS,
+            : DEVICE_IN_USE_WHEN_OTHER_DISCONNECTS_IF_INPUT_WITHIN_MS,
         )
       )
         touched();

@@ -42,7 +42,7 @@ export function useMeshMetrics() {
       ESTIMATED_GATEWAY_TRANSFERS_SAVED_PER_NEARBY_DEVICE * lanPeers.length;
     return {
       activeGatewayUrl: pool?.getActiveWsUrl() ?? '',
-      // Copy the gateways, because the gateway pool changes its own objects.
+      // The pool returns its own objects and changes them later. Copy them, so that this snapshot stays as it is.
       gatewayCandidates: pool?.getCandidates().map((node) => ({ ...node })) ?? [],
       isFollower: gateway?.isFollowerProxy ?? false,
       ...{ directPeersCount, lanPeers, totalP2pTransfers },

@@ -36,7 +36,7 @@ const DELIVERY_CHECK_INTERVAL_BEFORE_LISTING_UNDELIVERED_MS = 100;
  * If it takes longer than this to list the undelivered messages, signing out goes on without the list. The code that makes the list may
  * have to be loaded over a dead connection.
  */
-const LIST_UNDELIVERED_MESSAGES_TIMEOUT_MS = 4_000;
+const MAX_SIGN_OUT_DELAY_TO_LIST_UNDELIVERED_MESSAGES_MS = 4_000;
 
 export function createUnheard({ store, services }: App): Unheard {
   async function list(): Promise<string> {
@@ -55,7 +55,7 @@ export function createUnheard({ store, services }: App): Unheard {
   return {
     list,
     async warning() {
-      const found = await raceWithTimeout(list(), LIST_UNDELIVERED_MESSAGES_TIMEOUT_MS);
+      const found = await raceWithTimeout(list(), MAX_SIGN_OUT_DELAY_TO_LIST_UNDELIVERED_MESSAGES_MS);
       if (found === undefined) return translate('common.maybeUnheard');
       return found && translate('unheard.lost', { list: found });
     },

@@ -13,7 +13,7 @@ const ZOOM_PER_MOUSE_WHEEL_PX = 0.0025;
 /** A picture counts as enlarged if its scale is greater than this. */
 const PICTURE_COUNTS_AS_ZOOMED_ABOVE_SCALE = 1.05;
 const MAX_DOUBLE_TAP_INTERVAL_MS = 300;
-const MAX_TAP_DURATION_MS = 450;
+const TAP_BESIDE_PICTURE_CLOSES_IT_IF_SHORTER_THAN_MS = 450;
 const MAX_FINGER_MOVE_DURING_TAP_PX = 16;
 const PULL_PICTURE_DOWN_TO_CLOSE_PX = 100;
 const PULLED_PICTURE_TO_FINGER_SPEED_RATIO = 0.8;
@@ -105,7 +105,9 @@ function end(state: ViewerState, { at, onBackdrop }: ViewerEvent & { type: 'end'
   const rest = { ...state, touch: null, isAnimated: true };
   if (touch?.type === 'pan') {
     const { from, last, startedAt } = touch;
-    const isTap = distanceOf([from, last]) < MAX_FINGER_MOVE_DURING_TAP_PX && at - startedAt < MAX_TAP_DURATION_MS;
+    const isTap =
+      distanceOf([from, last]) < MAX_FINGER_MOVE_DURING_TAP_PX &&
+      at - startedAt < TAP_BESIDE_PICTURE_CLOSES_IT_IF_SHORTER_THAN_MS;
     if (onBackdrop && isTap) return { state: rest, closes: true };
   }
   if (scale < 1) return { state: { ...rest, scale: 1, position: CENTRE } };

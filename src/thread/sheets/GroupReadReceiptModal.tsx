@@ -21,7 +21,7 @@ import styles from './GroupReadReceiptModal.module.css';
 
 const MAX_MESSAGE_PREVIEW_LENGTH_IN_READ_RECEIPTS = 90;
 /** If at least this many members have read the message, or have not, both lists get a search field. */
-const MIN_READ_RECEIPT_LIST_LENGTH_FOR_SEARCH_FIELD = 6;
+const MIN_LENGTH_OF_READ_OR_UNREAD_LIST_FOR_SEARCH_FIELD = 6;
 
 type Props = { did: Did; msgId: MessageId; onClose(): void };
 
@@ -77,7 +77,7 @@ function Readers({ message, did }: { message: ChatMessage; did: Did }) {
           setTab(next);
         }}
       />
-      {Math.max(lists.read.length, lists.unread.length) >= MIN_READ_RECEIPT_LIST_LENGTH_FOR_SEARCH_FIELD && (
+      {Math.max(lists.read.length, lists.unread.length) >= MIN_LENGTH_OF_READ_OR_UNREAD_LIST_FOR_SEARCH_FIELD && (
         <SearchField
           className={styles.search}
           label={t('contacts.searchPlaceholder')}

@@ -40,8 +40,8 @@ export function createGateway() {
   }
 
   /**
-   * Stores an envelope in a mailbox. Returns the time at which the gateway accepted it. For a duplicate, this is when the first copy was
-   * accepted.
+   * Stores an envelope in a mailbox of this simulated gateway. Returns the time at which the gateway accepted it. For a duplicate, this is
+   * when the first copy was accepted.
    */
   function take(did: Did, envelope: RelayEnvelope): number {
     const name = `${did} ${envelope.id}`;
