@@ -86,7 +86,7 @@ const PUSH_NOTIFICATION_ID_LENGTH = 22;
  * For how many envelopes one database query finds the phones that need a push notification. This is enough for all envelopes that arrive
  * between two commits of the database.
  */
-const MAX_ENVELOPES_PER_SEARCH_FOR_PHONES_TO_NOTIFY = 3_000;
+const MAX_ENVELOPES_WHOSE_RECIPIENTS_ARE_LOOKED_UP_TOGETHER = 3_000;
 /** After this many push notifications about messages of friends, the gateway does its other waiting work before it sends more. */
 const MAX_PUSHES_FROM_FRIENDS_PER_EVENT_LOOP_ROUND = 50;
 /** How many push notifications strangers can cause to one person in ten seconds. Further pushes would tell this person nothing new. */
@@ -118,7 +118,7 @@ export function createAlerts(deps: Deps) {
   const { query } = store;
   /** For each person who is away, the senders who were told so, and those who must not be told. */
   const toldSenders = new Map<Did, Set<string>>();
-  /** How many senders `toldSenders` contains in all. If these are too many, the gateway forgets them. */
+  /** Counts the senders in `toldSenders`. At a limit, the gateway forgets them all, and tells senders again that a recipient is away. */
   let toldCount = 0;
   function forgetTold() {
     toldSenders.clear();
@@ -303,7 +303,7 @@ export function createAlerts(deps: Deps) {
    * that a flood of messages to people without phones does not delay others.
    */
   const alertWhereNeeded = inBatches<MissedEnvelope>(
-    MAX_ENVELOPES_PER_SEARCH_FOR_PHONES_TO_NOTIFY,
+    MAX_ENVELOPES_WHOSE_RECIPIENTS_ARE_LOOKED_UP_TOGETHER,
     async (absences) => {
       const standings = await standingsOf([...new Set(absences.map(({ pair }) => pair))]).catch(reportFailure);
       for (const absence of absences) {

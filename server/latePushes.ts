@@ -59,11 +59,14 @@ const MAX_PARALLEL_PUSH_RETRIES = 500;
  * How many delayed push notifications are sent at the same time to push services of which the gateway does not know whether they work at
  * the moment.
  */
-const MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES = 20;
+const MAX_PARALLEL_DELAYED_PUSHES_TO_POSSIBLY_DOWN_SERVICES = 20;
 /** While so many delayed push notifications wait for one person, no further ones about messages from strangers are stored. */
 const DELAYED_PUSHES_PER_RECIPIENT_UNTIL_STRANGERS_ARE_REFUSED = 100;
-/** How often a gateway looks in the database for delayed push notifications that other gateways have stored there. */
-const DELAYED_PUSHES_CHECK_INTERVAL_MS = 30_000;
+/**
+ * How often a gateway looks in the database for delayed push notifications that other gateways have stored there, and deletes those that
+ * are too old.
+ */
+const LOOK_FOR_DELAYED_PUSHES_OF_OTHER_GATEWAYS_INTERVAL_MS = 30_000;
 const STORAGE_BYTES_PER_DELAYED_PUSH = storedLimits.late_pushes.bytes;
 
 type Deps = {
@@ -175,7 +178,7 @@ export function createLatePushes(deps: Deps) {
         room,
         kind === 'sure'
           ? MAX_PARALLEL_PUSH_RETRIES - inHand.sure.size
-          : MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES - inHand.unsure.size,
+          : MAX_PARALLEL_DELAYED_PUSHES_TO_POSSIBLY_DOWN_SERVICES - inHand.unsure.size,
       );
       if (most <= 0) continue;
       hosts.delete(host);
@@ -187,8 +190,8 @@ export function createLatePushes(deps: Deps) {
     const rows = await query<{ host: string }>('SELECT DISTINCT host FROM late_pushes');
     hosts = new Set(rows.map(({ host }) => host));
   };
-  chores.every(DELAYED_PUSHES_CHECK_INTERVAL_MS, look);
-  chores.every(DELAYED_PUSHES_CHECK_INTERVAL_MS, () =>
+  chores.every(LOOK_FOR_DELAYED_PUSHES_OF_OTHER_GATEWAYS_INTERVAL_MS, look);
+  chores.every(LOOK_FOR_DELAYED_PUSHES_OF_OTHER_GATEWAYS_INTERVAL_MS, () =>
     removeWhere(
       '(did, phone, thread) IN (SELECT did, phone, thread FROM late_pushes WHERE since <= ? ORDER BY since LIMIT 5000)',
       clock.earliest() - lifetimeMs(),

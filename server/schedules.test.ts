@@ -493,7 +493,7 @@ async function checkThings(world: World, when: string) {
     if (count * 16_384 > TEST_FILE_QUOTA_PER_PERSON_BYTES) world.problems.push(`${did} has left ${count} files`);
 }
 
-/** Checks that each gateway has the right time again soon after its clock was corrected. */
+/** Checks that a minute after the test has set all clocks right, each gateway tells its clients the right time. */
 async function checkClocks(world: World) {
   const { host, people } = world;
   await host.advanceClocks(60_000);

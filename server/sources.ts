@@ -64,7 +64,7 @@ export function createSources(deps: Deps) {
    * cleared.
    */
   const files = createTally();
-  /** For each address, how many bytes of files this gateway has stored without telling the other gateways yet. */
+  /** For each address, how many bytes of files and backups this gateway has stored without telling the other gateways yet. */
   const untold = new Map<string, number>();
   let gateways = 1;
   /** For each person who is connected, or was so in the last minutes, their address. */

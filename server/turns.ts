@@ -216,7 +216,10 @@ export function createTurns(flush: () => void) {
         },
       };
     },
-    /** Call this when the database has finished a frame, so that clients that were waiting for this can continue. */
+    /**
+     * Call this when the database has finished a frame. Clients had to wait if it was working on too many frames from their address, and
+     * may now continue.
+     */
     goOn() {
       mayGoOn = true;
       plan();

@@ -82,7 +82,7 @@ const EXTRA_BYTES_IN_FLIGHT_FOR_FRIENDS_ENVELOPES = 1_000_000;
  */
 const MAX_SIZE_OF_ENVELOPE_SENT_DESPITE_OVERLOAD_BYTES = 4_096;
 /** The delivery ids that the gateway creates are shorter than this. If a client confirms a longer one, it is ignored. */
-const MAX_DELIVERY_ID_LENGTH = 100;
+const IGNORE_CONFIRMED_DELIVERY_IDS_LONGER_THAN = 100;
 /** How much memory one delivery id uses. */
 const ESTIMATED_MEMORY_PER_DELIVERY_ID_BYTES = 200;
 /**
@@ -135,7 +135,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   function removeConfirmed(flow: Flow, ids: readonly unknown[]) {
     const deliveries: Delivered[] = [];
     for (const id of ids) {
-      if (typeof id !== 'string' || id.length > MAX_DELIVERY_ID_LENGTH) continue;
+      if (typeof id !== 'string' || id.length > IGNORE_CONFIRMED_DELIVERY_IDS_LONGER_THAN) continue;
       const n = flow.unconfirmed.get(id);
       if (n !== undefined) deliveries.push([id, n]);
       else if (flow.stage !== 'live' && flow.confirmedEarly.size < memoryLimits.namedEarly.most)

@@ -21,7 +21,7 @@ export type Person = {
    */
   shown: Set<Connection>;
   mode?: PresenceMode;
-  /** The people whose presence this person can see. Undefined until they are looked up for the first time. */
+  /** The people whose presence this person can see, the same on all connections. Undefined until they are looked up for the first time. */
   sees?: Map<Did, Sight>;
   /**
    * Pending while the gateway handles a change of this person's presence settings, or looks up for the first time whom they can see. If the

@@ -10,7 +10,7 @@ const HEARTBEAT_TO_GATEWAY_INTERVAL_MS = 5_000;
  * regular heartbeat, a check, or the app waking up. But when the app wakes up, the limit of a check applies at first, unless `resume` is
  * called with `hard`.
  */
-const RECONNECT_IF_GATEWAY_SILENT_FOR_MS = 12_000;
+const RECONNECT_IF_HEARTBEAT_UNANSWERED_AND_GATEWAY_SILENT_FOR_MS = 12_000;
 const RECONNECT_ON_EXTRA_CHECK_IF_GATEWAY_SILENT_FOR_MS = 15_000;
 const REQUIRE_ANSWER_ON_WAKE_UP_AFTER_SILENCE_MS = 8_000;
 const GATEWAY_ANSWER_TIMEOUT_AFTER_WAKE_UP_MS = 1_500;
@@ -96,7 +96,7 @@ export function createGatewayReconnectController(
     start('heartbeat', HEARTBEAT_TO_GATEWAY_INTERVAL_MS, () => {
       scheduleHeartbeat();
       if (!host.isOpenAndAuthed()) return;
-      if (!isDead(RECONNECT_IF_GATEWAY_SILENT_FOR_MS)) return host.sendHeartbeat();
+      if (!isDead(RECONNECT_IF_HEARTBEAT_UNANSWERED_AND_GATEWAY_SILENT_FOR_MS)) return host.sendHeartbeat();
       console.warn('[GatewayClient] Heartbeat PONG timeout (>12s), carrier NAT dropped connection. Reconnecting...');
       host.onReconnectRequired(true);
     });

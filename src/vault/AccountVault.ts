@@ -162,7 +162,10 @@ export function createAccountVault({
     await Promise.allSettled([writePinBridge(password, password), hasPin || paymentPin.store(password)]);
   }
 
-  /** If the former password had six digits, `adoptPin` has made it a PIN, too. Deletes that PIN. */
+  /**
+   * If the former password had six digits, `adoptPin` has also made it the payment PIN, and has stored the password encrypted with it.
+   * Deletes both. The PIN of the app lock stays.
+   */
   function endFormerPins(): void {
     removeLocal('halvex_vault_pin_bridge_v1');
     // Delete the payment PIN only if there is no app lock. Otherwise it is the same as the app lock's PIN, which the user has chosen.

@@ -42,8 +42,8 @@ export function createFacts(query: Query) {
   type Row = { letter: number; size: number; quiet: number; strange: number };
   const boxes = new Map<Did, Row[] | undefined>();
   /**
-   * The expired envelopes in each person's mailbox. They are read by a query of their own, because a full mailbox is searched for them
-   * again and again.
+   * The expired envelopes that were found in each person's mailbox. A query of their own finds them, because a full mailbox is searched for
+   * them again and again.
    */
   const expired = new Map<Did, Row[] | undefined>();
   let expiredAt = 0;

@@ -164,7 +164,10 @@ export function createQuorIdService({ fetch }: Deps) {
     return validate(handle).ok ? { ...nobody('not_found', handle), nickname: handle } : nobody('invalid');
   }
 
-  /** Publishes the user's handle. Returns true if the gateway has stored it. Retries twice, unless another person has the handle. */
+  /**
+   * Publishes the user's handle. Returns true if the gateway has stored it at the first attempt. Otherwise returns false at once, and tries
+   * twice more in the background, unless another person has the handle.
+   */
   async function publishToGateway(quorId: string, did: Did, nickname: string, avatar: string): Promise<boolean> {
     const [handle, owner] = [normalize(quorId), normalizeDid(did)];
     if (!owner || !validate(handle).ok) return false;

@@ -36,7 +36,10 @@ export type Freed = { count: number; bytes: number };
 /** The result of a clean-up. `left`: files that should have been deleted, but may not exist anywhere else. */
 export type Cleaned = Freed & { left: Freed };
 
-/** Whether a file can be deleted from this device, because it is unused or can be fetched again. Throws if this cannot be found out now. */
+/**
+ * Whether the cache may delete a file: never one that the user has sent, and others only if no message shows them any more or the gateway
+ * still has them. Throws if this cannot be found out now.
+ */
 export type MayGo = (name: string, lastAccess: number) => Promise<boolean>;
 
 type Deps = {

@@ -22,7 +22,7 @@ import { Chip, ContactAvatar, EmptyState, Highlight, ListRow, PillTabs, RowList,
 import styles from './GlobalSearchPanel.module.css';
 
 const MAX_MESSAGES_IN_SEARCH_RESULTS = 60;
-const MAX_NAME_LENGTH_IN_SEARCH_RESULT = 40;
+const MAX_LENGTH_OF_NAME_PART_SHOWN_IN_SEARCH_RESULT = 40;
 const MAX_SEARCH_RESULT_SNIPPET_LENGTH = 80;
 
 type Kind = Exclude<SearchCategory, 'all'>;
@@ -208,7 +208,11 @@ function ContactHit({ contact, query, onPress }: { contact: Contact; query: stri
     <ListRow
       avatar={<ContactAvatar contact={contact} size={44} />}
       title={
-        <Highlight text={contactDisplayName(contact)} query={query} maxLength={MAX_NAME_LENGTH_IN_SEARCH_RESULT} />
+        <Highlight
+          text={contactDisplayName(contact)}
+          query={query}
+          maxLength={MAX_LENGTH_OF_NAME_PART_SHOWN_IN_SEARCH_RESULT}
+        />
       }
       marks={contact.isGroup && <Tag>{t('chats.badgeGroup')}</Tag>}
       second={<Highlight text={didShortCode(contact.did)} query={query} />}
