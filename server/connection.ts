@@ -12,7 +12,7 @@ import { checkProof, type Tokens } from './credentials';
 import { readFrame } from './frames';
 import type { Intake } from './intake';
 import { memoryLimits } from './memoryLimits';
-import { createPendingFrames, FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES } from './pendingFrames';
+import { createPendingFrames, RECEIVED_FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES } from './pendingFrames';
 import { createPings } from './pings';
 import { createPace, type createSharedPaces, type createTally } from './rates';
 import type { Settings } from './settings';
@@ -177,7 +177,8 @@ function createReadingPace(
     begin(bytes: number) {
       cost = 0;
       take(1 + bytes / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT);
-      if (bytes > FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES) crowd.take(bytes / FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES);
+      if (bytes > RECEIVED_FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES)
+        crowd.take(bytes / RECEIVED_FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES);
     },
     /** For the rate limits, the current frame counts as this many frames so far, because of its size and the work that it has caused. */
     cost: () => cost,
@@ -267,15 +268,16 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     },
     weight: ({ length }) =>
       pace.taken() +
-      length / FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES +
+      length / RECEIVED_FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES +
       // If the database still works on too many frames from an address, long frames from there wait in the queue, even the first one of a
       // client. Otherwise the first long frames of thousands of accounts could fill the memory.
-      (length > FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES && undone.isCrowded()
+      (length > RECEIVED_FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES && undone.isCrowded()
         ? RECENT_FRAMES_OF_CLIENT_UNTIL_NEXT_ONES_ARE_QUEUED
         : 0),
     // Even if the database still works on too many frames of other clients at the same address, each client may have one short frame
     // handled. Otherwise all of them would have to wait for the slow requests of one.
-    isBusy: ({ length }) => (undone.isAny() || length > FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES) && undone.isCrowded(),
+    isBusy: ({ length }) =>
+      (undone.isAny() || length > RECEIVED_FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES) && undone.isCrowded(),
     onChange() {
       if (!line.waits()) finishFrame();
       pace.read();

@@ -6,12 +6,12 @@ import { type Bytes, fromUtf8, utf8 } from '../../foundation/bytes';
 import { CryptoError } from '../CryptoError';
 import {
   bytes,
-  CIPHER_SUITE,
   count,
   failAsUnreadable,
   oneOf,
   parseJson,
   print,
+  REQUIRED_CIPHER_SUITE,
   record,
   suite,
   type Value,
@@ -69,7 +69,7 @@ async function sealFile(kind: Kind, items: number, passphrase: string, text: str
   const salt = random(16);
   const box = await deriveKeyAndNonce(kind, passphrase, salt, BACKUP_FILE_PBKDF2_ITERATIONS);
   return {
-    suite: CIPHER_SUITE,
+    suite: REQUIRED_CIPHER_SUITE,
     rounds: BACKUP_FILE_PBKDF2_ITERATIONS,
     salt,
     ciphertext: seal(box, boundTo(kind, items, BACKUP_FILE_PBKDF2_ITERATIONS), utf8(text)),

@@ -10,7 +10,6 @@ import { CryptoError } from '../CryptoError';
 import { chainCodec, keepNewest, keyAndNonceOf, nextOf, skippedCodec, step, takeKey } from './chain';
 import {
   bytes,
-  CIPHER_SUITE,
   count,
   failAsUnreadable,
   groupId,
@@ -18,6 +17,7 @@ import {
   list,
   optional,
   personDid,
+  REQUIRED_CIPHER_SUITE,
   record,
   suite,
   type Value,
@@ -112,7 +112,7 @@ export function createOwnKey(epoch: number, random: RandomBytes): OwnKey {
  */
 export function distributionOf(own: OwnKey, group: GroupId, me: Identity): Distribution {
   const content = {
-    suite: CIPHER_SUITE,
+    suite: REQUIRED_CIPHER_SUITE,
     group_id: group,
     sender_did: me.did,
     epoch: own.epoch,
@@ -158,7 +158,7 @@ export function sealForGroup(
 ): { own: OwnKey; ciphertext: GroupCiphertext } {
   const { messageKey, next } = step(own.next);
   const head = {
-    suite: CIPHER_SUITE,
+    suite: REQUIRED_CIPHER_SUITE,
     group_id: group,
     sender_did: me.did,
     epoch: own.epoch,

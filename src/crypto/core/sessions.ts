@@ -10,13 +10,13 @@ import type { Bundle } from './bundle';
 import { keyAndNonceOf } from './chain';
 import {
   bytes,
-  CIPHER_SUITE,
   count,
   failAsUnreadable,
   list,
   oneOf,
   optional,
   personDid,
+  REQUIRED_CIPHER_SUITE,
   record,
   suite,
   type Value,
@@ -133,7 +133,7 @@ export function sealMessage(
   if (!current) throw new CryptoError('session not established');
   const { ratchet, header, messageKey } = nextToSend(current.ratchet, random);
   const head = {
-    suite: CIPHER_SUITE,
+    suite: REQUIRED_CIPHER_SUITE,
     type: isReset ? 'SESSION_RESET' : current.opening ? 'PREKEY_MESSAGE' : 'MESSAGE',
     sender_did: sender,
     recipient_did: recipient,
