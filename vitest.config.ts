@@ -2,7 +2,7 @@ import { availableParallelism, loadavg } from 'node:os';
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
-import { ELEMENT_TIMEOUT_MS } from './e2e/elementTimeout.ts';
+import { PAGE_ELEMENT_TIMEOUT_IN_TESTS_MS } from './e2e/elementTimeout.ts';
 import { launchOptions } from './scripts/chromium.mjs';
 import { SlowFirst } from './scripts/slowFirst.ts';
 
@@ -123,7 +123,7 @@ export default defineConfig({
           isolate: false,
           ...longTimeouts,
           // Poll as long as Playwright waits for an element.
-          expect: { poll: { timeout: ELEMENT_TIMEOUT_MS } },
+          expect: { poll: { timeout: PAGE_ELEMENT_TIMEOUT_IN_TESTS_MS } },
           testTimeout: 600_000,
           hookTimeout: 600_000,
           globalSetup: ['./e2e/prepare.ts'],

@@ -7,7 +7,7 @@ type Report = (name: string, value: number, unit: string, target?: string) => vo
 type Person = { engine: CryptoEngine; did: string };
 
 const MEASURED_ENCRYPTED_MESSAGES = 2_000;
-const NUMBER_OF_PEOPLE_WITH_ENCRYPTION_SESSIONS = 200;
+const ENCRYPTION_SESSIONS_OF_TEST_USER = 200;
 const GROUP_ID = 'did:quor:group:00112233aabbccdd';
 
 function person(): Person {
@@ -83,7 +83,7 @@ export default async function bench(report: Report): Promise<void> {
 
   // Each peer sends 300 messages, and every tenth is not decrypted, so that the sessions keep many keys for missing messages.
   const busy = person();
-  const peers = Array.from({ length: NUMBER_OF_PEOPLE_WITH_ENCRYPTION_SESSIONS }, person);
+  const peers = Array.from({ length: ENCRYPTION_SESSIONS_OF_TEST_USER }, person);
   for (const peer of peers) {
     for (let n = 0; n < 300; n++) {
       const envelope = send(peer, busy);
@@ -101,10 +101,10 @@ export default async function bench(report: Report): Promise<void> {
       for (const { did } of peers) busy.engine.encrypt(did, '', text);
     },
   );
-  report(`state of ${NUMBER_OF_PEOPLE_WITH_ENCRYPTION_SESSIONS} busy peers, exported`, whole, 'ms', '< 10');
+  report(`state of ${ENCRYPTION_SESSIONS_OF_TEST_USER} busy peers, exported`, whole, 'ms', '< 10');
   report('its size', size / 1_000, 'kB');
   busy.engine.take_changes();
-  const change = timeOf(NUMBER_OF_PEOPLE_WITH_ENCRYPTION_SESSIONS, (n) => {
+  const change = timeOf(ENCRYPTION_SESSIONS_OF_TEST_USER, (n) => {
     busy.engine.encrypt(peers[n]!.did, '', text);
     busy.engine.take_changes();
   });

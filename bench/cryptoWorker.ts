@@ -6,7 +6,7 @@ type Report = (name: string, value: number, unit: string, target?: string) => vo
 declare const cryptoWorkerBench: CryptoWorkerBenchPage;
 
 const NUMBER_OF_PEOPLE_WHO_SENT_WAITING_MESSAGES = 20;
-const NUMBER_OF_PEOPLE_WITHOUT_NEW_MESSAGES = 200;
+const NUMBER_OF_PEOPLE_WHO_SENT_NO_NEW_MESSAGES = 200;
 const MEASURED_DECRYPTED_MESSAGES = 1_000;
 
 export default async function bench(report: Report): Promise<void> {
@@ -15,7 +15,7 @@ export default async function bench(report: Report): Promise<void> {
     await open();
     await page.evaluate(
       (count) => cryptoWorkerBench.fill(count),
-      NUMBER_OF_PEOPLE_WHO_SENT_WAITING_MESSAGES + NUMBER_OF_PEOPLE_WITHOUT_NEW_MESSAGES,
+      NUMBER_OF_PEOPLE_WHO_SENT_WAITING_MESSAGES + NUMBER_OF_PEOPLE_WHO_SENT_NO_NEW_MESSAGES,
     );
     const { allMs, writtenMs } = await page.evaluate(([writers, mail]) => cryptoWorkerBench.morning(writers, mail), [
       NUMBER_OF_PEOPLE_WHO_SENT_WAITING_MESSAGES,

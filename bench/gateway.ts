@@ -17,13 +17,13 @@ import { median } from './median';
 
 const SECONDS_PER_MEASUREMENT = 4;
 const SIMULATED_PEOPLE_ONLINE = 5_000;
-const ENVELOPES_FOR_OFFLINE_PEOPLE = 50_000;
+const TEST_ENVELOPES_FOR_OFFLINE_PEOPLE = 50_000;
 /** How many people are online and how much they write on an ordinary day, and for how many seconds this is simulated. */
 const SIMULATED_LOAD_OF_ORDINARY_DAY = { people: 2_000, messagesPerSecond: 100, seconds: 20 };
 
-const REQUESTS_ASKING_WHICH_FRIENDS_ARE_ONLINE = 500;
+const MEASURED_REQUESTS_FOR_LIST_OF_ONLINE_FRIENDS = 500;
 const MEASUREMENTS_PER_DATABASE = 3;
-const GATEWAY_WARM_UP_SECONDS = 15;
+const GATEWAY_WARM_UP_BEFORE_MEASUREMENT_SECONDS = 15;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -47,7 +47,7 @@ async function benchRates(report: Report, folder: string) {
       const stored = await sumOf(people, {
         do: 'store',
         origin,
-        count: ENVELOPES_FOR_OFFLINE_PEOPLE / TEST_CLIENT_PROCESSES_PER_GATEWAY,
+        count: TEST_ENVELOPES_FOR_OFFLINE_PEOPLE / TEST_CLIENT_PROCESSES_PER_GATEWAY,
       });
       report('mail stored for people who are away', stored, 'envelopes/s', '≥ 5000');
     });
@@ -103,10 +103,10 @@ const benchDay = (report: Report, folder: string) =>
     const share = ((await busyMs()) - busyBefore) / (performance.now() - startedAt);
     report('share of a core meanwhile', share * 100, '%', '< 33');
     const before = await busyMs();
-    await ask(people[0]!, { do: 'list online', count: REQUESTS_ASKING_WHICH_FRIENDS_ARE_ONLINE });
+    await ask(people[0]!, { do: 'list online', count: MEASURED_REQUESTS_FOR_LIST_OF_ONLINE_FRIENDS });
     report(
       'work for a list of 200 friends online',
-      ((await busyMs()) - before) / REQUESTS_ASKING_WHICH_FRIENDS_ARE_ONLINE,
+      ((await busyMs()) - before) / MEASURED_REQUESTS_FOR_LIST_OF_ONLINE_FRIENDS,
       'ms',
       '< 0.3',
     );
@@ -134,7 +134,7 @@ async function benchSharing(report: Report, folder: string) {
             // The first round is a warm-up, in which Node compiles the code that runs often.
             const rate = await sumOf(people, {
               do: 'flow',
-              seconds: round ? SECONDS_PER_MEASUREMENT : GATEWAY_WARM_UP_SECONDS,
+              seconds: round ? SECONDS_PER_MEASUREMENT : GATEWAY_WARM_UP_BEFORE_MEASUREMENT_SECONDS,
             });
             if (round) rates.push(rate);
           }

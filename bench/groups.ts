@@ -8,7 +8,8 @@ const MEMBERS_IN_TEST_GROUP = 200;
 /** The size of a school class that creates a group, in which all pupils write at the same moment. */
 const PUPILS_IN_SIMULATED_SCHOOL_CLASS = 50;
 const MEMBERS_WHO_WRITE_MESSAGES = 20;
-const GROUP_MESSAGES_SENT_WHILE_OFFLINE = 1_000;
+/** The benchmark measures how long it takes until the recipient sees all these messages. */
+const GROUP_MESSAGES_SENT_WHILE_RECIPIENT_OFFLINE = 1_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -97,21 +98,28 @@ const benchClass = (report: Report) =>
   });
 
 async function benchMorning(report: Report) {
-  const [shownMs, pauseMs] = await measureMorning(GROUP_MESSAGES_SENT_WHILE_OFFLINE, async (origin, reader) => {
-    const people = await comeOnline(origin, MEMBERS_WHO_WRITE_MESSAGES);
-    const id = await found(people, [reader]);
-    await until(() => people.every(({ store }) => store.get().groups.some((group) => group.members.includes(reader))));
-    const texts = Array.from(
-      { length: GROUP_MESSAGES_SENT_WHILE_OFFLINE / MEMBERS_WHO_WRITE_MESSAGES },
-      (_, i) => `Shall we meet at ${i}?`,
-    );
-    for (const { services } of people)
-      await Promise.all(texts.map((body) => services.messageSender.send(id, { body })));
-    await until(() => people.every((person) => countTexts(person, id) === GROUP_MESSAGES_SENT_WHILE_OFFLINE));
-    for (const person of people) person.close();
-  });
+  const [shownMs, pauseMs] = await measureMorning(
+    GROUP_MESSAGES_SENT_WHILE_RECIPIENT_OFFLINE,
+    async (origin, reader) => {
+      const people = await comeOnline(origin, MEMBERS_WHO_WRITE_MESSAGES);
+      const id = await found(people, [reader]);
+      await until(() =>
+        people.every(({ store }) => store.get().groups.some((group) => group.members.includes(reader))),
+      );
+      const texts = Array.from(
+        { length: GROUP_MESSAGES_SENT_WHILE_RECIPIENT_OFFLINE / MEMBERS_WHO_WRITE_MESSAGES },
+        (_, i) => `Shall we meet at ${i}?`,
+      );
+      for (const { services } of people)
+        await Promise.all(texts.map((body) => services.messageSender.send(id, { body })));
+      await until(() =>
+        people.every((person) => countTexts(person, id) === GROUP_MESSAGES_SENT_WHILE_RECIPIENT_OFFLINE),
+      );
+      for (const person of people) person.close();
+    },
+  );
   report(
-    `from the tap to ${GROUP_MESSAGES_SENT_WHILE_OFFLINE} texts that waited, from ${MEMBERS_WHO_WRITE_MESSAGES} members`,
+    `from the tap to ${GROUP_MESSAGES_SENT_WHILE_RECIPIENT_OFFLINE} texts that waited, from ${MEMBERS_WHO_WRITE_MESSAGES} members`,
     shownMs,
     'ms',
     '< 15,000',

@@ -149,7 +149,9 @@ test.concurrent('a new user can sign up offline; if the handle turns out to be t
   await expect.poll(copy, { interval: 300 }).toMatchObject({ quorId: 'fay_t' });
 });
 
-test.concurrent('a fingerprint unlocks the app, even if an earlier fingerprint was refused', async ({ expect }) => {
+test.concurrent('after a refused fingerprint, both the PIN and another fingerprint unlock the app', async ({
+  expect,
+}) => {
   // Browsers allow unlocking by fingerprint only on sites with a certificate, and on `localhost`.
   const { page, context } = await app.newDevice('ike_o', `http://localhost:${app.gateway.port}/`);
   const devtools = await context.newCDPSession(page);
@@ -180,17 +182,31 @@ test.concurrent('a fingerprint unlocks the app, even if an earlier fingerprint w
     localStorage.quor_payment_bio_pubkey_v1 = JSON.stringify({ spkiBase64: base64(key!), alg: -7 });
     localStorage.halvex_biometric_enabled_v1 = '1';
     localStorage.halvex_app_lock_v1 = lock;
-    delete localStorage.halvex_app_unlock_until_v1;
-    sessionStorage.clear();
   }, lock);
 
-  await finger(false);
-  await page.reload();
   const prompt = page.getByRole('button', { name: 'Please verify biometrics to proceed' });
-  await prompt.waitFor();
-  await expect.poll(() => prompt.isEnabled()).toBe(true);
+  /** Opens the locked app, which asks for the fingerprint immediately, and refuses it. */
+  async function refuseFinger() {
+    await finger(false);
+    await page.evaluate(() => {
+      delete localStorage.halvex_app_unlock_until_v1;
+      sessionStorage.clear();
+    });
+    await page.reload();
+    await prompt.waitFor();
+    await expect.poll(() => prompt.isEnabled()).toBe(true);
+  }
+  async function mustBeOpen() {
+    await page.getByText('App locked').waitFor({ state: 'detached' });
+    await chats(page).waitFor();
+  }
+  await refuseFinger();
+  await page.getByLabel('4–6 digits').fill('2468');
+  await page.getByRole('button', { name: 'Unlock', exact: true }).click();
+  await mustBeOpen();
+
+  await refuseFinger();
   await finger(true);
   await prompt.click();
-  await page.getByText('App locked').waitFor({ state: 'detached' });
-  await chats(page).waitFor();
+  await mustBeOpen();
 });

@@ -8,7 +8,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { launchOptions } from '../scripts/chromium.mjs';
 import { type Gateway, startGateway } from '../server/gateway';
 import type { CryptoTab } from './cryptoTab/tab';
-import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
+import { PAGE_ELEMENT_TIMEOUT_IN_TESTS_MS } from './elementTimeout';
 
 declare const tab: CryptoTab;
 
@@ -51,7 +51,7 @@ const send = (page: Page, to: string, text: string) =>
   page.evaluate(([to, text]) => tab.send(to, text), [to, text] as const);
 const rows = (page: Page) => page.evaluate(() => tab.rows());
 const untilRows = (page: Page, count: number) =>
-  until(`${count} texts`, async () => (await rows(page)).length >= count, ELEMENT_TIMEOUT_MS);
+  until(`${count} texts`, async () => (await rows(page)).length >= count, PAGE_ELEMENT_TIMEOUT_IN_TESTS_MS);
 
 /**
  * Waits until `holds` returns true. The limit is below ten seconds, because after ten seconds another tab replaces a leading tab that does

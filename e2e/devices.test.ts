@@ -113,7 +113,8 @@ test('while new messages go to the user’s phone, the user’s other device say
   const goesOn = (name: string) => row(eli.page, name).getByText('More on your other device').waitFor();
   const unread = () => eli.page.getByRole('img', { name: /unread/ }).count();
 
-  // The phone is offline, so the message stays at the gateway, and either device may read it later.
+  // The phone is offline, so the message waits at the gateway. Only the phone can decrypt it, so the user's other device shows "More on
+  // your other device".
   await phone.page.close();
   await eli.page.getByText('Your account is online on 2 devices').waitFor({ state: 'detached' });
   await openThread(fin.page, eli.name);

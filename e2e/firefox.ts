@@ -1,7 +1,7 @@
 /** Starts Firefox with Playwright, and works around two faults of their common protocol. */
 import { type BrowserContext, firefox } from 'playwright';
 import { firefoxPath } from '../scripts/chromium.mjs';
-import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
+import { PAGE_ELEMENT_TIMEOUT_IN_TESTS_MS } from './elementTimeout';
 
 type Session = { send(method: string, params: object): unknown };
 type Inside = { _connection: { toImpl(of: unknown): { _browserSession: Session } } };
@@ -11,7 +11,7 @@ export async function openFirefox(): Promise<BrowserContext> {
   const browser = await firefox.launch({
     channel: 'moz-firefox',
     executablePath: firefoxPath(),
-    timeout: ELEMENT_TIMEOUT_MS,
+    timeout: PAGE_ELEMENT_TIMEOUT_IN_TESTS_MS,
     // Use a fake camera and microphone, without asking for permission.
     firefoxUserPrefs: { 'media.navigator.streams.fake': true, 'media.navigator.permission.disabled': true },
   });
@@ -23,7 +23,7 @@ export async function openFirefox(): Promise<BrowserContext> {
     method === 'emulation.setMediaFeaturesOverride' ? undefined : send(method, params);
 
   const context = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 } });
-  context.setDefaultTimeout(ELEMENT_TIMEOUT_MS);
+  context.setDefaultTimeout(PAGE_ELEMENT_TIMEOUT_IN_TESTS_MS);
   // Type text as a user does. By default `fill` sets the value by script, which React does not notice.
   await context.addInitScript(() => {
     const insert = (text: string) => document.execCommand('insertText', false, text);

@@ -87,6 +87,12 @@ test('a post for one friend reaches only that friend; if the gateway refuses a p
   await button(composer(page), 'Post').click();
   await composer(page).waitFor({ state: 'detached' });
   await card(page, 'Lake day').waitFor();
+  // While the feed is open, the next post starts with the audience of the last one.
+  await button(feed(page), 'Post Moment').first().click();
+  await button(composer(page), /^Who can view.*Selected \(1\)/).waitFor();
+  expect(await composer(page).getByPlaceholder('Share a moment').inputValue()).toBe('');
+  await button(composer(page), 'Cancel').click();
+  await composer(page).waitFor({ state: 'detached' });
 
   await ben.page
     .getByRole('navigation')

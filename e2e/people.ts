@@ -9,7 +9,7 @@ export const TEST_USERS_WITHOUT_FRIENDS = ['cal_m', 'dee_o', 'eve_p', 'fay_w'];
 
 export const peopleFolder = resolve(import.meta.dirname, '../build/people');
 /** In the stored data of the test users, this stands for the gateway's address, which differs in each test. */
-export const GATEWAY_ADDRESS_PLACEHOLDER = 'http://people.invalid';
+export const GATEWAY_ADDRESS_PLACEHOLDER_IN_SAVED_TEST_USERS = 'http://people.invalid';
 
 export const peopleGatewayFolder = join(peopleFolder, 'gateway');
 
@@ -30,7 +30,9 @@ export const hasDevice = (name: string): boolean => existsSync(deviceOf(name));
  * takes longer.
  */
 export async function copyDevice(page: Page, name: string, origin: string): Promise<void> {
-  const { origins } = JSON.parse(readFileSync(deviceOf(name), 'utf8').replaceAll(GATEWAY_ADDRESS_PLACEHOLDER, origin));
+  const { origins } = JSON.parse(
+    readFileSync(deviceOf(name), 'utf8').replaceAll(GATEWAY_ADDRESS_PLACEHOLDER_IN_SAVED_TEST_USERS, origin),
+  );
   // Open a file at the app's address that does not start the app, because the data has to be stored first.
   await page.goto(`${origin}/version.json`);
   await page.evaluate(restoreStoredData, origins[0] as Kept);

@@ -2,7 +2,7 @@
 import type { Page } from 'playwright';
 import { expect, test, vi } from 'vitest';
 import { appIn } from './appInPage';
-import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
+import { PAGE_ELEMENT_TIMEOUT_IN_TESTS_MS } from './elementTimeout';
 import { signInWithExamples } from './everyScreen';
 import { everydayTasks } from './refusals/everydayTasks';
 import { cancel, chooseUnreadable, fileChoices, firstFileChoices } from './refusals/fileChoices';
@@ -67,7 +67,7 @@ test.each(Object.entries(everydayTasks))(
         await (isLong ? open() : goHome());
         await prepare?.(page, about);
         await page.evaluate(
-          (refused) => Object.assign(window.gate, { refused: [refused], said: [], asked: [] }),
+          (refused) => Object.assign(window.gate, { refused: [refused], said: [], alerts: [], asked: [] }),
           refused,
         );
         await act(page, about);
@@ -82,13 +82,25 @@ test.each(Object.entries(everydayTasks))(
           (await page.evaluate((word) => window.gate.said.some((text) => text.includes(word)), word)) ||
           page.getByText(word).first().isVisible();
         if (word) await expect.poll(() => isTold(word), { message }).toBe(true);
+        // If the app reports success without words, wait until the user action has its effect, or until an alert says why not.
+        const isOver = async () => (await page.evaluate(() => window.gate.alerts.length > 0)) || isDone?.(page);
+        if (isDone && !done) await expect.poll(isOver, { message }).toBe(true);
         await expect.poll(() => page.locator('[aria-busy=true]').count(), { message }).toBe(0);
         if (isLong) await mustAgree();
-        const { said } = await page.evaluate(() => window.gate);
+        const { said, alerts } = await page.evaluate(() => window.gate);
         await end?.(page, about);
         const { asked } = await page.evaluate(() => window.gate);
-        const isClaimed = done !== undefined && said.some((text) => text.includes(done));
-        if (word ? isClaimed : isClaimed && isDone && !(await open().then(isDone))) faults.push(message);
+        const isClaimed = done
+          ? said.some((text) => text.includes(done))
+          : !alerts.length && (await isDone?.(page)) === true;
+        // The device has room again, and the gateway works. What the app has reported as failed must not happen now.
+        if (word) await page.evaluate(() => Object.assign(window.gate, { refused: [] }));
+        if (word && isClaimed) faults.push(`${message}: the app claims success`);
+        // What the app has reported must still be true after a reload.
+        else if (isDone && (word || isClaimed) && (await open().then(isDone)) !== isClaimed)
+          faults.push(
+            `${message}: the app claims ${isClaimed ? 'success' : 'failure'}, but a reload shows the opposite`,
+          );
         if (isLong) await open().then(mustAgree);
         return asked;
       }
@@ -123,7 +135,7 @@ const whenSaid = (page: Page, words: string, what: string) =>
         observer.observe(document.body, { subtree: true, childList: true, characterData: true });
         look();
       }),
-    [words, what, 2 * ELEMENT_TIMEOUT_MS] as const,
+    [words, what, 2 * PAGE_ELEMENT_TIMEOUT_IN_TESTS_MS] as const,
   );
 
 async function chooseAllAmiss(choices: typeof fileChoices, begin: () => Promise<Page>): Promise<void> {

@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path';
 import { appIn } from './appInPage';
 import { closeBrowser } from './browser';
 import {
-  GATEWAY_ADDRESS_PLACEHOLDER,
+  GATEWAY_ADDRESS_PLACEHOLDER_IN_SAVED_TEST_USERS,
   peopleFolder,
   readSignUpResult,
   type SignUpResult,
@@ -58,7 +58,10 @@ async function signUpAnew(): Promise<void> {
   const app = await startTestApp({ dataDir: join(unfinished, 'gateway') });
   const keep = async (person: Person) => {
     const device = JSON.stringify(await keepDevice(person, app.origin), withoutBytes);
-    writeFileSync(join(unfinished, `${person.name}.json`), device.replaceAll(app.origin, GATEWAY_ADDRESS_PLACEHOLDER));
+    writeFileSync(
+      join(unfinished, `${person.name}.json`),
+      device.replaceAll(app.origin, GATEWAY_ADDRESS_PLACEHOLDER_IN_SAVED_TEST_USERS),
+    );
     await person.context.close();
   };
   try {

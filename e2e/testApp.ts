@@ -9,7 +9,7 @@ import { afterAll } from 'vitest';
 import { type GatewayOptions, startGateway } from '../server/gateway';
 import { appIn } from './appInPage';
 import { sharedBrowser } from './browser';
-import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
+import { PAGE_ELEMENT_TIMEOUT_IN_TESTS_MS } from './elementTimeout';
 import { copyDevice, hasDevice, peopleGatewayFolder, TEST_USERS_WHO_ARE_FRIENDS } from './people';
 import { befriend, signUp } from './steps';
 
@@ -38,7 +38,7 @@ export async function startTestApp(options: GatewayOptions = {}, given?: Browser
       ...given,
     });
     contexts.push(context);
-    context.setDefaultTimeout(ELEMENT_TIMEOUT_MS);
+    context.setDefaultTimeout(PAGE_ELEMENT_TIMEOUT_IN_TESTS_MS);
     return { name, context, page: await context.newPage() };
   }
 

@@ -21,13 +21,13 @@ import {
 import { type Person, startAppForFile } from './testApp';
 import { putIntoPhone } from './testPhone';
 import {
-  ACCOUNT_TRANSFER_FILE_PASSWORD,
   answer,
   arrives,
   contentOf,
   exportFile,
   filePassword,
   readFile,
+  TEST_TRANSFER_FILE_PASSWORD,
   typeAnswer,
   writeFile,
 } from './transferFile';
@@ -118,7 +118,7 @@ test('a transfer file brings the whole account to a new phone; after a wrong pas
   await empty.page.getByLabel('Account password').fill(TEST_ACCOUNT_PASSWORD);
   await empty.page.keyboard.press('Enter');
   await empty.page.getByRole('alert').getByText('Wrong password or damaged file').waitFor();
-  await empty.page.getByLabel('Password of the file').fill(ACCOUNT_TRANSFER_FILE_PASSWORD);
+  await empty.page.getByLabel('Password of the file').fill(TEST_TRANSFER_FILE_PASSWORD);
   await empty.page.keyboard.press('Enter');
   await chats(empty.page).waitFor();
   await expect.poll(() => stateOf(empty.page)).toEqual(before);
@@ -217,7 +217,7 @@ test('a transfer file needs the password even if the vault is open, and the app 
   await openSettings(page, 'Transfer & restore');
   await exportFile(page);
   await page.getByRole('alert').getByText('Could not be saved.').waitFor();
-  expect(await filePassword(page).inputValue()).toBe(ACCOUNT_TRANSFER_FILE_PASSWORD);
+  expect(await filePassword(page).inputValue()).toBe(TEST_TRANSFER_FILE_PASSWORD);
   await context.close();
 });
 

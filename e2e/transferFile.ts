@@ -3,7 +3,7 @@ import type { Download, Page } from 'playwright';
 import { expect } from 'vitest';
 import { TEST_ACCOUNT_PASSWORD } from './steps';
 
-export const ACCOUNT_TRANSFER_FILE_PASSWORD = 'over the hills';
+export const TEST_TRANSFER_FILE_PASSWORD = 'over the hills';
 
 export const answer = (page: Page, name: string): Promise<void> =>
   page.getByRole('alertdialog').getByRole('button', { name }).click();
@@ -18,7 +18,7 @@ export async function typeAnswer(page: Page, question: string | RegExp, text: st
 
 /** Exports a transfer file. The account section of the Me tab has to be open. */
 export async function exportFile(page: Page, { history = false } = {}): Promise<void> {
-  await filePassword(page).fill(ACCOUNT_TRANSFER_FILE_PASSWORD);
+  await filePassword(page).fill(TEST_TRANSFER_FILE_PASSWORD);
   await page.getByRole('checkbox', { name: /Also migrate chat history/ }).setChecked(history);
   await page.getByRole('checkbox', { name: /if I lose this password/ }).check();
   await page.getByRole('button', { name: 'Export friends snapshot' }).click();
@@ -45,7 +45,7 @@ export async function contentOf(file: Download): Promise<Buffer> {
 }
 
 /** Imports a transfer file on a device that already has an account. */
-export async function readFile(page: Page, buffer: Buffer, password = ACCOUNT_TRANSFER_FILE_PASSWORD): Promise<void> {
+export async function readFile(page: Page, buffer: Buffer, password = TEST_TRANSFER_FILE_PASSWORD): Promise<void> {
   await filePassword(page).fill(password);
   const chooser = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: 'Import friends snapshot' }).click();
@@ -58,7 +58,7 @@ export async function openFile(page: Page, buffer: Buffer, password = TEST_ACCOU
   const chooser = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: /^Open a transfer file/ }).click();
   await (await chooser).setFiles({ name: 'pack.json', mimeType: 'application/json', buffer });
-  await page.getByLabel('Password of the file').fill(ACCOUNT_TRANSFER_FILE_PASSWORD);
+  await page.getByLabel('Password of the file').fill(TEST_TRANSFER_FILE_PASSWORD);
   await page.getByLabel('Account password').fill(password);
   await page.keyboard.press('Enter');
 }

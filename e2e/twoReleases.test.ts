@@ -10,7 +10,7 @@ import { defaultSettings } from '../server/settings';
 import { freePort } from '../server/testing/postgres';
 import { appIn } from './appInPage';
 import { sharedBrowser } from './browser';
-import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
+import { PAGE_ELEMENT_TIMEOUT_IN_TESTS_MS } from './elementTimeout';
 import { buildNextRelease } from './nextRelease';
 import { copyDevice, peopleGatewayFolder, TEST_USERS_WHO_ARE_FRIENDS } from './people';
 import { comeBackLater, leaveThread, makeGroup, message, openThread, write } from './steps';
@@ -72,7 +72,7 @@ test('pages and gateways of two releases work together during an update, and aft
   async function open(name: string, options: BrowserContextOptions = {}): Promise<Page> {
     const context = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 }, ...options });
     onTestFinished(() => context.close());
-    context.setDefaultTimeout(ELEMENT_TIMEOUT_MS);
+    context.setDefaultTimeout(PAGE_ELEMENT_TIMEOUT_IN_TESTS_MS);
     const page = await context.newPage();
     await copyDevice(page, name, origin);
     await page.goto(origin);

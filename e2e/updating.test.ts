@@ -9,7 +9,7 @@ import { defaultSettings } from '../server/settings';
 import { freePort, startPostgres } from '../server/testing/postgres';
 import { startBalancer } from './balancer';
 import { sharedBrowser } from './browser';
-import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
+import { PAGE_ELEMENT_TIMEOUT_IN_TESTS_MS } from './elementTimeout';
 import { nextBuild } from './nextBuild';
 import { copyDevice, TEST_USERS_WHO_ARE_FRIENDS } from './people';
 import { copyPeopleInto } from './peopleInPostgres';
@@ -50,7 +50,7 @@ test('while two gateways are updated, people can load the page and write; they g
   const browser = await sharedBrowser();
   async function open(options: BrowserContextOptions = {}, owner?: string): Promise<Page> {
     const context = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 }, ...options });
-    context.setDefaultTimeout(ELEMENT_TIMEOUT_MS);
+    context.setDefaultTimeout(PAGE_ELEMENT_TIMEOUT_IN_TESTS_MS);
     const page = await context.newPage();
     if (owner) await copyDevice(page, owner, balancer.origin);
     // Wait only until the page begins to load, because a gateway that is just stopping may not send all of its files.

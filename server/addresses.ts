@@ -46,7 +46,8 @@ export function createAddressReader(trustedProxies: readonly string[]) {
     const hops = isTrusted(address) ? [forwardedFor ?? []].flat().join(',').split(',') : [];
     while (isTrusted(address) && hops.length) address = plainAddress(hops.pop()) || address;
     if (isIP(address) === 6) return ipv6NetworkOf(address);
-    // If the proxy does not name the client's address, the empty address is used. So all these clients share the limits of one address.
+    // If the proxy names something that is not an address, such as "unknown", the empty address is used. So all these clients share the
+    // limits of one address.
     return isIP(address) ? address : '';
   };
 }

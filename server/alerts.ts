@@ -77,7 +77,7 @@ const PUSH_INTERVAL_WHILE_CALL_RINGS_MS = 6_000;
 /**
  * Limits how many calls from one network can ring at the same time. A limit for each account would not help, because accounts cost nothing.
  */
-const MAX_RINGING_CALLS_PER_NETWORK = 2_000;
+const MAX_RINGING_CALLS_FROM_ONE_IP_NETWORK = 2_000;
 /** A call stops ringing after this time. Apps show an older invitation as a missed call. */
 const MAX_CALL_RINGING_TIME_MS = 45_000;
 /** The length in characters of the id in a push notification: 16 bytes in base64url. */
@@ -86,17 +86,18 @@ const PUSH_NOTIFICATION_ID_LENGTH = 22;
  * For how many envelopes one database query finds the phones that need a push notification. This is enough for all envelopes that arrive
  * between two commits of the database.
  */
-const MAX_ENVELOPES_PER_DATABASE_QUERY_FOR_PHONES = 3_000;
-/** How many push notifications about messages of friends are sent without a pause. */
-const MAX_PUSHES_ABOUT_FRIENDS_MESSAGES_WITHOUT_PAUSE = 50;
+const MAX_ENVELOPES_WHOSE_RECIPIENTS_ARE_LOOKED_UP_TOGETHER = 3_000;
+/** After this many push notifications about messages of friends, the gateway does its other waiting work before it sends more. */
+const MAX_PUSHES_FROM_FRIENDS_PER_EVENT_LOOP_ROUND = 50;
 /** How many push notifications strangers can cause to one person in ten seconds. Further pushes would tell this person nothing new. */
 const MAX_PUSHES_TO_RECIPIENT_FROM_ALL_STRANGERS_PER_TIME_WINDOW = 50;
 const TIME_WINDOW_FOR_LIMIT_OF_PUSHES_FROM_STRANGERS_MS = 10_000;
 /**
- * How many push notifications about messages of strangers are sent without a pause. There are few, because pushes about messages of friends
- * have to wait for the next pause, and each push takes almost a millisecond. Members of large groups are mostly strangers to each other.
+ * After this many push notifications about messages of strangers, the gateway does its other waiting work before it sends more. The number
+ * is low, because pushes about messages of friends have to wait until then, and each push takes almost a millisecond. Members of large
+ * groups are mostly strangers to each other.
  */
-const MAX_PUSHES_ABOUT_STRANGERS_MESSAGES_WITHOUT_PAUSE = 20;
+const MAX_PUSHES_FROM_STRANGERS_PER_EVENT_LOOP_ROUND = 20;
 
 type Deps = {
   store: Store;
@@ -117,14 +118,14 @@ export function createAlerts(deps: Deps) {
   const { query } = store;
   /** For each person who is away, the senders who were told so, and those who must not be told. */
   const toldSenders = new Map<Did, Set<string>>();
-  /** How many senders `toldSenders` contains in all. If these are too many, the gateway forgets them. */
+  /** Counts the senders in `toldSenders`. At a limit, the gateway forgets them all, and tells senders again that a recipient is away. */
   let toldCount = 0;
   function forgetTold() {
     toldSenders.clear();
     toldCount = 0;
   }
 
-  const calls = createQuota(MAX_RINGING_CALLS_PER_NETWORK, MAX_CALL_RINGING_TIME_MS, now);
+  const calls = createQuota(MAX_RINGING_CALLS_FROM_ONE_IP_NETWORK, MAX_CALL_RINGING_TIME_MS, now);
   const strangers = createQuota(
     MAX_PUSHES_TO_RECIPIENT_FROM_ALL_STRANGERS_PER_TIME_WINDOW,
     TIME_WINDOW_FOR_LIMIT_OF_PUSHES_FROM_STRANGERS_MS,
@@ -278,7 +279,7 @@ export function createAlerts(deps: Deps) {
     }
     async function run() {
       isRunning = true;
-      // Waits until the end of this round of the event loop, so that all envelopes that arrive in it get into one batch.
+      // Waits until the code that is running now has ended, so that all envelopes that it passes get into one batch.
       await undefined;
       while (news.length || !waiting.isEmpty()) {
         const absences = next();
@@ -301,24 +302,27 @@ export function createAlerts(deps: Deps) {
    * Finds out for each envelope whether its recipient can get a push notification, and sends it. The envelopes are handled in batches, so
    * that a flood of messages to people without phones does not delay others.
    */
-  const alertWhereNeeded = inBatches<MissedEnvelope>(MAX_ENVELOPES_PER_DATABASE_QUERY_FOR_PHONES, async (absences) => {
-    const standings = await standingsOf([...new Set(absences.map(({ pair }) => pair))]).catch(reportFailure);
-    for (const absence of absences) {
-      const standing = standings?.(absence.pair);
-      const { recipient, wake, woken, end } = absence;
-      const tells = standing !== undefined && mustTellSender(absence, standing);
-      // Push notifications are only sent to people with a phone. For a call, the recipient must also allow this sender to make the phone
-      // ring.
-      const rings = standing?.hasPhone && (!wake.call || standing.mayRing);
-      if (standing?.isFriend && (tells || rings)) wakeForFriend({ ...absence, standing, tells });
-      else if (standing && (tells || rings) && strangers.take(recipient))
-        wakeForStranger({ ...absence, standing, tells });
-      else {
-        if (standing) woken();
-        end();
+  const alertWhereNeeded = inBatches<MissedEnvelope>(
+    MAX_ENVELOPES_WHOSE_RECIPIENTS_ARE_LOOKED_UP_TOGETHER,
+    async (absences) => {
+      const standings = await standingsOf([...new Set(absences.map(({ pair }) => pair))]).catch(reportFailure);
+      for (const absence of absences) {
+        const standing = standings?.(absence.pair);
+        const { recipient, wake, woken, end } = absence;
+        const tells = standing !== undefined && mustTellSender(absence, standing);
+        // Push notifications are only sent to people with a phone. For a call, the recipient must also allow this sender to make the phone
+        // ring.
+        const rings = standing?.hasPhone && (!wake.call || standing.mayRing);
+        if (standing?.isFriend && (tells || rings)) wakeForFriend({ ...absence, standing, tells });
+        else if (standing && (tells || rings) && strangers.take(recipient))
+          wakeForStranger({ ...absence, standing, tells });
+        else {
+          if (standing) woken();
+          end();
+        }
       }
-    }
-  });
+    },
+  );
 
   async function wakeAll(absences: NeededAlert[]) {
     const wakes = await Promise.all(absences.map(prepare));
@@ -332,12 +336,12 @@ export function createAlerts(deps: Deps) {
     await Promise.all([texts.length ? note(texts) : undefined, ...calls]);
     for (const one of wakes) void Promise.resolve(send(one)).then(one.end);
   }
-  const wakeForFriend = inBatches(MAX_PUSHES_ABOUT_FRIENDS_MESSAGES_WITHOUT_PAUSE, wakeAll);
+  const wakeForFriend = inBatches(MAX_PUSHES_FROM_FRIENDS_PER_EVENT_LOOP_ROUND, wakeAll);
   /**
    * Push notifications about messages of strangers have a queue of their own. In a shared queue, where senders take turns, a friend would
    * have to wait for thousands of accounts, which cost an attacker nothing.
    */
-  const wakeForStranger = inBatches<NeededAlert>(MAX_PUSHES_ABOUT_STRANGERS_MESSAGES_WITHOUT_PAUSE, wakeAll);
+  const wakeForStranger = inBatches<NeededAlert>(MAX_PUSHES_FROM_STRANGERS_PER_EVENT_LOOP_ROUND, wakeAll);
 
   /** Whether to tell the sender that the recipient is away. The sender is told only once, and again after the recipient was online. */
   function mustTellSender({ recipient, wake, isConnected }: MissedEnvelope, standing: Standing): boolean {
@@ -400,8 +404,8 @@ export function createAlerts(deps: Deps) {
     },
 
     /**
-     * Starts the ringing of a call when the caller invites somebody. Stops it when the caller sends a later signal, such as the one that
-     * ends the call.
+     * Stores a call when the caller invites somebody, so that `startRinging` can make the phone ring if the person is away. Deletes the
+     * call when the caller sends a later signal, such as the one that ends it.
      */
     async noteCall(caller: Did, recipient: Did, { id, action, mode }: Call): Promise<void> {
       if (action === 'ice' || (action === 'invite' && !calls.take(sources.surroundingsOf(caller)))) return;
@@ -424,8 +428,9 @@ export function createAlerts(deps: Deps) {
 
     /**
      * Sends a push notification to a recipient who is away, or whose app does not respond although it is connected (`isConnected`). Push
-     * notifications are sent in the order of the envelopes. Resolves when this one is being sent. `noteWoken` runs when the push service
-     * has accepted it, or when the recipient has no phone.
+     * notifications about envelopes of one sender are sent in their order. Resolves when this one is being sent. `noteWoken` runs when the
+     * push service has accepted it, when it was stored to be sent later, or when none is needed, for example because the recipient has no
+     * phone.
      */
     absent(recipient: Did, n: number, wake: Wake, noteWoken: () => void, isConnected = false): Promise<void> {
       /**

@@ -14,7 +14,7 @@ type Build = { folder: string; name: string; isHereSince: number };
 
 /** The names of builds are shortened to this many characters, because the name of each gateway contains the names of all its builds. */
 const SHORTENED_BUILD_NAME_LENGTH = 4;
-const MAX_APP_BUILDS_KEPT_ON_GATEWAY = 4;
+const MAX_APP_BUILDS_SERVED_BY_GATEWAY = 4;
 
 const NEW_APP_BUILD_CHECK_INTERVAL_MS = 2_000;
 /** If a gateway still lacks the new build after this time, the other gateways serve the build anyway. */
@@ -23,7 +23,7 @@ const MAX_WAIT_FOR_BUILD_ON_OTHER_GATEWAYS_MS = 24 * 3_600_000;
 export function findBuilds(appDir: string): Build[] {
   const builds: Build[] = [];
   for (let folder = appDir; existsSync(join(folder, 'index.html')); folder = join(folder, '.former')) {
-    if (builds.length === MAX_APP_BUILDS_KEPT_ON_GATEWAY) break;
+    if (builds.length === MAX_APP_BUILDS_SERVED_BY_GATEWAY) break;
     const path = join(folder, 'version.json');
     const record = existsSync(path) ? parseFields(readFileSync(path, 'utf8')) : null;
     builds.push({

@@ -12,7 +12,7 @@ import { checkProof, type Tokens } from './credentials';
 import { readFrame } from './frames';
 import type { Intake } from './intake';
 import { memoryLimits } from './memoryLimits';
-import { createPendingFrames, FRAME_COUNTS_AS_LONG_ABOVE_BYTES } from './pendingFrames';
+import { createPendingFrames, RECEIVED_FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES } from './pendingFrames';
 import { createPings } from './pings';
 import { createPace, type createSharedPaces, type createTally } from './rates';
 import type { Settings } from './settings';
@@ -40,7 +40,7 @@ export type Connection = {
    * how many were counted. These are fewer if the client already has to wait for the longest time that the limit allows.
    */
   spend(frames: number): number;
-  /** Runs the next part of a long piece of work on the current frame. Frames of other clients may be handled before it. */
+  /** Runs the next part of a long piece of work for this client. Frames of other clients may be handled before it. */
   next(piece: () => void): void;
   /** Counts bytes that the current frame needs in memory, until the returned function is called. */
   keep(bytes: number): () => void;
@@ -53,13 +53,13 @@ export type Connection = {
   whenDone(then: () => void): void;
   /**
    * Counts bytes that the gateway keeps in memory until this client requests them. Call `letGo` when the client has requested them. If the
-   * memory runs out, the client with the most bytes is disconnected first.
+   * memory runs out, clients are disconnected, see `createIntake`.
    */
   hold(bytes: number): void;
   letGo(): void;
   /**
    * Sets how many bytes the gateway keeps in memory until this client confirms that it has stored its deliveries. If the memory runs out,
-   * the client with the most bytes is disconnected first.
+   * clients are disconnected, see `createIntake`.
    */
   weigh(bytes: number): void;
   /** How many bytes the gateway has sent that are still in its own buffer, because the client does not receive them fast enough. */
@@ -96,7 +96,7 @@ export const RATE_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS = 10;
 /** A client that sends more bytes than this before it has logged in is disconnected. */
 const MAX_BYTES_FROM_CLIENT_BEFORE_LOGIN = 128 * 1024;
 const LOGIN_CHALLENGE_TIMEOUT_MS = 60_000;
-export const MAX_MISSED_PONGS = 2;
+export const CLOSE_CONNECTION_AFTER_MISSED_PONGS = 2;
 
 export type SocketState = {
   address: string;
@@ -177,7 +177,8 @@ function createReadingPace(
     begin(bytes: number) {
       cost = 0;
       take(1 + bytes / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT);
-      if (bytes > FRAME_COUNTS_AS_LONG_ABOVE_BYTES) crowd.take(bytes / FRAME_COUNTS_AS_LONG_ABOVE_BYTES);
+      if (bytes > RECEIVED_FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES)
+        crowd.take(bytes / RECEIVED_FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES);
     },
     /** For the rate limits, the current frame counts as this many frames so far, because of its size and the work that it has caused. */
     cost: () => cost,
@@ -267,15 +268,16 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     },
     weight: ({ length }) =>
       pace.taken() +
-      length / FRAME_COUNTS_AS_LONG_ABOVE_BYTES +
+      length / RECEIVED_FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES +
       // If the database still works on too many frames from an address, long frames from there wait in the queue, even the first one of a
       // client. Otherwise the first long frames of thousands of accounts could fill the memory.
-      (length > FRAME_COUNTS_AS_LONG_ABOVE_BYTES && undone.isCrowded()
+      (length > RECEIVED_FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES && undone.isCrowded()
         ? RECENT_FRAMES_OF_CLIENT_UNTIL_NEXT_ONES_ARE_QUEUED
         : 0),
     // Even if the database still works on too many frames of other clients at the same address, each client may have one short frame
     // handled. Otherwise all of them would have to wait for the slow requests of one.
-    isBusy: ({ length }) => (undone.isAny() || length > FRAME_COUNTS_AS_LONG_ABOVE_BYTES) && undone.isCrowded(),
+    isBusy: ({ length }) =>
+      (undone.isAny() || length > RECEIVED_FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES) && undone.isCrowded(),
     onChange() {
       if (!line.waits()) finishFrame();
       pace.read();
@@ -333,7 +335,7 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
       if (socket.readyState === socket.OPEN) unsaved.add(bytes);
     },
     backlog: () => socket.bufferedAmount,
-    silentMs: () => (state.missedPongs > MAX_MISSED_PONGS ? now() - state.heardAt : undefined),
+    silentMs: () => (state.missedPongs > CLOSE_CONNECTION_AFTER_MISSED_PONGS ? now() - state.heardAt : undefined),
     cut,
     ping: pings.send,
   });

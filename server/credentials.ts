@@ -32,7 +32,7 @@ export function personDid(value: unknown): Did | undefined {
 export const sha256 = (data: string | Uint8Array) => createHash('sha256').update(data);
 
 /**
- * Shortens a text to a hash by which it can be recognised. It is short because a million hashes are in memory, but long enough that no two
+ * Shortens a text to a hash by which it can be recognised. It is short because millions of hashes are stored, but long enough that no two
  * texts get the same one by chance.
  */
 export const fingerprint = (text: string): string => hash('sha256', text, 'base64').slice(0, 12);

@@ -24,7 +24,7 @@ const requiredShares = {
    */
   live: 1 / 16,
 };
-const FREE_DISK_SPACE_CHECK_INTERVAL_MS = 100;
+const FREE_DISK_SPACE_CACHED_FOR_MS = 100;
 const DATABASE_SIZE_CHECK_INTERVAL_MS = 60_000;
 const DAY_MS = 86_400_000;
 /** The warnings that the gateway logs when the disk gets full. Each one is worse than the one before. */
@@ -132,7 +132,7 @@ export function createDisk({
   look();
   return {
     hasRoomFor(what) {
-      if (performance.now() - lookedAt > FREE_DISK_SPACE_CHECK_INTERVAL_MS) look();
+      if (performance.now() - lookedAt > FREE_DISK_SPACE_CACHED_FOR_MS) look();
       return room.hasRoomFor(what);
     },
     freeBytes: room.freeBytes,

@@ -36,7 +36,7 @@ const MAX_NESTED_JSON_LEVELS = 32;
 /** Frames up to this length are always parsed quickly, so `isSlowToParse` does not check them. */
 const MAX_JSON_LENGTH_WITHOUT_COMPLEXITY_CHECK = 8_192;
 /** How many brackets and commas a frame may contain. Long frames of our apps contain only a few long fields or a list of names. */
-const MAX_BRACKETS_AND_COMMAS_IN_JSON = [
+const MAX_NUMBER_OF_EACH_BRACKET_AND_COMMA_IN_JSON = [
   ['{', 5_000],
   ['[', 5_000],
   [',', 50_000],
@@ -45,7 +45,7 @@ const MAX_BRACKETS_AND_COMMAS_IN_JSON = [
 /** Whether parsing this JSON would take so long that all other clients have to wait. A megabyte of brackets takes half a second. */
 export function isSlowToParse(text: string): boolean {
   if (text.length <= MAX_JSON_LENGTH_WITHOUT_COMPLEXITY_CHECK) return false;
-  return MAX_BRACKETS_AND_COMMAS_IN_JSON.some(([mark, most]) => {
+  return MAX_NUMBER_OF_EACH_BRACKET_AND_COMMA_IN_JSON.some(([mark, most]) => {
     let count = 0;
     for (let at = text.indexOf(mark); at >= 0; at = text.indexOf(mark, at + 1)) if (++count > most) return true;
     return false;
@@ -53,7 +53,7 @@ export function isSlowToParse(text: string): boolean {
 }
 
 const JSON_BEFORE_ENVELOPE_IN_FRAME = '{"action":"Relay","data":{"envelope":';
-const POSSIBLE_JSON_AFTER_ENVELOPE_IN_FRAME = [
+const FRAME_ENDINGS_KNOWN_TO_FAST_PARSER = [
   [',"notify":true}}', true],
   [',"notify":false}}', false],
 ] as const;
@@ -93,7 +93,7 @@ function onlyEnvelopeId({ envelope }: Fields): Fields {
  */
 function readRelay(text: string): Frame | undefined {
   if (!text.startsWith(JSON_BEFORE_ENVELOPE_IN_FRAME)) return undefined;
-  for (const [end, notify] of POSSIBLE_JSON_AFTER_ENVELOPE_IN_FRAME) {
+  for (const [end, notify] of FRAME_ENDINGS_KNOWN_TO_FAST_PARSER) {
     if (!text.endsWith(end)) continue;
     const envelopeText = text.slice(JSON_BEFORE_ENVELOPE_IN_FRAME.length, -end.length);
     const envelope = parseFields(envelopeText);

@@ -104,7 +104,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const say = (line: string) => log(`[gateway] ${line.replace(/([0-9a-f]{8})[0-9a-f]{24,}/g, '$1…')}`);
   let isOver = false;
   const report = (event: string, error: unknown) => {
-    // After the gateway has stopped, errors are not logged. The database is closed then, so all work that is still running fails.
+    // Errors are no longer logged once the gateway has begun to stop. The database is closed then, so all work that is still running fails.
     if (isOver) return;
     const { code, message = String(error) } = error as { code?: string; message?: string };
     if (reports.take(`${event} ${code ?? message}`)) say(`${event}: ${message || code}`);

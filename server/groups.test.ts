@@ -76,7 +76,7 @@ test('a member can hand in a change that another member has signed, and the chan
   const payload = await commit(bob, ferns, rename('Mosses'), lost);
   for (const payload_hex of [payload, payload])
     bob.send({ action: 'GroupCommit', data: { group_id: ferns, epoch: 1, payload_hex } });
-  // Bob hands in changes that change nothing. The gateway refuses them, because they would only make the group's log longer.
+  // Bob hands in changes that change nothing. The gateway ignores them, because they would only make the group's log longer.
   await commit(bob, ferns, rename('Mosses'), { as: ann, number: 3 });
   await commit(bob, ferns, rename('Ferns'), { as: eve, number: 1 });
   await bob.receipt();

@@ -28,8 +28,8 @@ import { one, type Query, type Store } from './store/store';
 
 const GROUP_ID_PATTERN = /^did:quor:group:[0-9a-f]{16}$/;
 /**
- * The longest commit that the gateway accepts. It is twice as long as the longest one that our apps send, which adds 199 people with long
- * names.
+ * The longest commit that the gateway accepts. It is more than twice as long as the longest one that our apps send, which adds 199 people
+ * with long names.
  */
 const MAX_GROUP_COMMIT_HEX_DIGITS = 128 * 1024;
 /**
@@ -56,9 +56,9 @@ const MAX_CACHED_GROUPS = 2_000;
  * For each group, the gateway remembers this many of the people who left it last, and sends them the commit that ended their membership.
  * All others get this commit when their app asks for the group's log.
  */
-const MAX_FORMER_MEMBERS_REMEMBERED_PER_GROUP = 1_000;
+const MAX_FORMER_MEMBERS_REMEMBERED_BY_GATEWAY_PER_GROUP = 1_000;
 /** How long it takes at most from the date of a group change until other gateways can read it in the database. */
-const MAX_TIME_TO_STORE_GROUP_COMMIT_MS = 10_000;
+const GROUP_COMMIT_VISIBLE_TO_OTHER_GATEWAYS_WITHIN_MS = 10_000;
 /**
  * The field `term` in frames with commits. It says to which numbering a commit belongs. There is only one, because a single database
  * numbers all commits.
@@ -144,7 +144,7 @@ export function createGroups(deps: Deps) {
       latest.delete(did);
       latest.add(did);
     }
-    for (const did of latest) if (latest.size > MAX_FORMER_MEMBERS_REMEMBERED_PER_GROUP) latest.delete(did);
+    for (const did of latest) if (latest.size > MAX_FORMER_MEMBERS_REMEMBERED_BY_GATEWAY_PER_GROUP) latest.delete(did);
     cacheEntry(leavers, groupId, latest);
   }
 
@@ -212,7 +212,7 @@ export function createGroups(deps: Deps) {
     const stored: StoredLog = JSON.parse(row.log);
     if (hasOtherLogRules(stored)) return emptyLog;
     const lately = Object.entries(stored.went).filter(
-      ([, { seq }]) => seq > stored.seq - MAX_FORMER_MEMBERS_REMEMBERED_PER_GROUP,
+      ([, { seq }]) => seq > stored.seq - MAX_FORMER_MEMBERS_REMEMBERED_BY_GATEWAY_PER_GROUP,
     );
     noteLeavers(
       groupId,
@@ -384,7 +384,7 @@ export function createGroups(deps: Deps) {
     logs.clear();
     const missed = store.query<Pick<CommitRow, 'seq' | 'taken_at'> & { group_id: GroupId }>(
       'SELECT group_id, seq, taken_at FROM commits WHERE taken_at > ? ORDER BY group_id, seq',
-      since - MAX_TIME_TO_STORE_GROUP_COMMIT_MS,
+      since - GROUP_COMMIT_VISIBLE_TO_OTHER_GATEWAYS_WITHIN_MS,
     );
     missed.then(
       (rows) => rows.map(({ group_id, seq, taken_at }) => sendInOrder(group_id, seq, taken_at)),

@@ -1,4 +1,4 @@
-/** Answers https requests by a table of routes. Also limits the size of requests, and adds the same headers to every answer. */
+/** Answers http requests by a table of routes. Also limits the size of requests, and adds the same headers to every answer. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
 import { pipeline } from 'node:stream/promises';
@@ -19,7 +19,7 @@ export type Ask<Body = Fields> = {
   /** For a route that ends with "*": the rest of the path, such as the name of a file. */
   name: string;
   query: URLSearchParams;
-  /** The parsed JSON body of the request. Empty for a GET request. */
+  /** The parsed JSON body of the request. Empty for a GET request, and if the route reads the body itself. */
   body: Body;
   /** The account to which the access token of the request belongs. Undefined if there is no valid token. */
   bearer: Did | undefined;
@@ -56,11 +56,11 @@ const noBody = { ok: true, value: {} } as const;
 
 const DEFAULT_MAX_REQUEST_BODY_BYTES = 64 * 1024;
 /**
- * How many files can be downloaded to one address at the same time, and how many more for each person there. The number is limited, because
- * each download uses memory, even if the client reads nothing.
+ * How many files can be downloaded to one address at the same time: the first number, or the second one for each person there, whichever is
+ * higher. The number is limited, because each download uses memory, even if the client reads nothing.
  */
 const MAX_PARALLEL_DOWNLOADS_PER_IP_ADDRESS = 200;
-const MAX_PARALLEL_DOWNLOADS_PER_PERSON = 20;
+const PARALLEL_DOWNLOADS_PER_PERSON_AT_CROWDED_IP_ADDRESS = 20;
 /** After each piece of a file, the gateway pauses, so that other work gets up to ten times as much time as sending the piece took. */
 const MAX_PAUSE_AFTER_FILE_PIECE_RELATIVE_TO_SENDING_TIME = 10;
 /** How much memory is counted for an upload that is written to the disk while it arrives. */
@@ -71,7 +71,7 @@ const ESTIMATED_MEMORY_PER_UPLOAD_BYTES = 1024 * 1024;
  */
 const MAX_HTTP_CONNECTIONS_PER_IP_ADDRESS = 1_000;
 /** How many requests of one kind are handled at the same time for one address, or for the network around it. */
-const MAX_PARALLEL_REQUESTS_PER_IP_ADDRESS = 20;
+const MAX_PARALLEL_REQUESTS_OF_SAME_KIND_PER_ADDRESS = 20;
 /** How many requests a client may send on one connection before it gets an answer. If it sends more, its address is blocked for a while. */
 const MAX_UNANSWERED_REQUESTS_PER_CONNECTION = 10;
 const FLOODING_IP_ADDRESS_BLOCKED_FOR_MS = 10_000;
@@ -148,7 +148,7 @@ export function createHttp(deps: Deps) {
     mostOf: (network: Network) =>
       Math.max(
         MAX_PARALLEL_DOWNLOADS_PER_IP_ADDRESS * network.times,
-        MAX_PARALLEL_DOWNLOADS_PER_PERSON * sources.breadthOf(network),
+        PARALLEL_DOWNLOADS_PER_PERSON_AT_CROWDED_IP_ADDRESS * sources.breadthOf(network),
       ),
   };
   /**
@@ -175,7 +175,7 @@ export function createHttp(deps: Deps) {
     const name = `${surroundingsOf(address)} ${kind}`;
     const line = lines.get(name) ?? { taken: 0, waiting: [] };
     lines.set(name, line);
-    if (line.taken < MAX_PARALLEL_REQUESTS_PER_IP_ADDRESS) line.taken++;
+    if (line.taken < MAX_PARALLEL_REQUESTS_OF_SAME_KIND_PER_ADDRESS) line.taken++;
     else await new Promise<void>((resolve) => line.waiting.push(resolve));
     try {
       return await work();
@@ -230,7 +230,7 @@ export function createHttp(deps: Deps) {
       request,
     };
     if (route.takes !== 'stream') return whenPlaceIsFree(address, route.path, () => route.answer(ask));
-    // An upload may take an hour, so the limit for requests that are handled at the same time does not hold for it.
+    // An upload may take up to 45 minutes, so the limit for requests that are handled at the same time does not hold for it.
     const unfinished = intake.open(address, () => request.destroy());
     unfinished.add(ESTIMATED_MEMORY_PER_UPLOAD_BYTES);
     try {

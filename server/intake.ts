@@ -1,13 +1,13 @@
-/** Limits how much memory is used by requests and frames of which only a part has arrived. */
 import { type Network, networksOf } from './addresses';
 import { memoryLimits } from './memoryLimits';
 import { createTally } from './rates';
 
 /**
- * Limits the memory for requests and frames that are still arriving or waiting to be handled. If they need too much, the gateway aborts the
- * largest one in the network that uses the most memory for its size. `breadthOf` returns how many times as much memory a network may use as
- * one address. It grows with the number of people in the network, because the uploads of a school with a slow connection would otherwise be
- * aborted again and again.
+ * Limits the memory for requests and frames that are still arriving or being handled, and for what the gateway keeps for each client
+ * (`hold` and `weigh` in `Connection`). If all this needs too much, the gateway aborts the request or connection with the most bytes in the
+ * network that uses the most memory for its size. `breadthOf` returns how many times as much memory a network may use as one address. It
+ * grows with the number of people in the network, because the uploads of a school with a slow connection would otherwise be aborted again
+ * and again.
  */
 export function createIntake(breadthOf: (network: Network) => number = ({ times }) => times) {
   type Part = { address: string; bytes: number; cut(): void };

@@ -184,7 +184,8 @@ test('a delayed push uses up storage space of the message’s sender until the p
     readers.push(reader);
     ann.relay(testEnvelope(ann.did, reader.did));
     await ann.receipt();
-    // The gateway waits a moment before it sends a push notification. So give it time to send this one before the next message is written.
+    // Wait until the gateway has stored the delayed pushes for this message. Otherwise it would not count them yet when it decides about
+    // the next.
     await new Promise((resolve) => setTimeout(resolve, 500));
   }
   const waiting = async () => (await gateway.store.query('SELECT 1 FROM late_pushes')).length;

@@ -36,17 +36,17 @@ type Row = Omit<LatePush, 'isFriend'> & { is_friend: number; tries: number };
  * If a push service refuses the push notifications to one phone but accepts others, the gateway waits longer after each refusal, up to five
  * minutes. After 300 retries, which is about a day, it gives up.
  */
-const MIN_PUSH_RETRY_PAUSE_MS = 3_000;
-const MAX_PUSH_RETRY_PAUSE_MS = 300_000;
-const MAX_RETRIES_PER_PUSH_NOTIFICATION = 300;
+const MIN_RETRY_PAUSE_AFTER_REFUSED_PUSH_MS = 3_000;
+const MAX_RETRY_PAUSE_AFTER_REFUSED_PUSH_MS = 300_000;
+const MAX_RETRIES_PER_REFUSED_PUSH_NOTIFICATION = 300;
 /**
  * After an outage of the database, apps need at most this long to send the messages that were written during the outage. Their push
  * notifications are collected until then.
  */
 export const PUSH_DELAY_AFTER_DATABASE_OUTAGE_MS = 10_000;
-const PAUSE_BEFORE_FIRST_PUSH_RETRY_MS = {
+const PAUSE_BEFORE_DELAYED_PUSH_BY_REASON_MS = {
   away: 0,
-  refused: MIN_PUSH_RETRY_PAUSE_MS,
+  refused: MIN_RETRY_PAUSE_AFTER_REFUSED_PUSH_MS,
   returning: PUSH_DELAY_AFTER_DATABASE_OUTAGE_MS,
 };
 /**
@@ -59,11 +59,14 @@ const MAX_PARALLEL_PUSH_RETRIES = 500;
  * How many delayed push notifications are sent at the same time to push services of which the gateway does not know whether they work at
  * the moment.
  */
-const MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES = 20;
+const MAX_PARALLEL_DELAYED_PUSHES_TO_POSSIBLY_DOWN_SERVICES = 20;
 /** While so many delayed push notifications wait for one person, no further ones about messages from strangers are stored. */
 const DELAYED_PUSHES_PER_RECIPIENT_UNTIL_STRANGERS_ARE_REFUSED = 100;
-/** How often a gateway looks in the database for delayed push notifications that other gateways have stored there. */
-const DELAYED_PUSHES_CHECK_INTERVAL_MS = 30_000;
+/**
+ * How often a gateway looks in the database for delayed push notifications that other gateways have stored there, and deletes those that
+ * are too old.
+ */
+const LOOK_FOR_DELAYED_PUSHES_OF_OTHER_GATEWAYS_INTERVAL_MS = 30_000;
 const STORAGE_BYTES_PER_DELAYED_PUSH = storedLimits.late_pushes.bytes;
 
 type Deps = {
@@ -108,7 +111,7 @@ export function createLatePushes(deps: Deps) {
 
   async function wake({ is_friend, tries, ...push }: Row) {
     const outcome = await post({ ...push, isFriend: is_friend === 1 });
-    if (outcome === 'away' || (outcome === 'refused' && tries < MAX_RETRIES_PER_PUSH_NOTIFICATION))
+    if (outcome === 'away' || (outcome === 'refused' && tries < MAX_RETRIES_PER_REFUSED_PUSH_NOTIFICATION))
       return postpone(push, outcome, tries);
     return (await remove(push)) || postpone(push, 'away', tries);
   }
@@ -116,7 +119,10 @@ export function createLatePushes(deps: Deps) {
   const postpone = (push: Place, outcome: 'refused' | 'away', tries: number) =>
     query(
       'UPDATE late_pushes SET next_at = ?, tries = ? WHERE did = ? AND phone = ? AND thread = ?',
-      now() + (outcome === 'away' ? 0 : Math.min(MAX_PUSH_RETRY_PAUSE_MS, MIN_PUSH_RETRY_PAUSE_MS * 4 ** tries)),
+      now() +
+        (outcome === 'away'
+          ? 0
+          : Math.min(MAX_RETRY_PAUSE_AFTER_REFUSED_PUSH_MS, MIN_RETRY_PAUSE_AFTER_REFUSED_PUSH_MS * 4 ** tries)),
       outcome === 'away' ? tries : tries + 1,
       push.did,
       push.phone,
@@ -137,7 +143,7 @@ export function createLatePushes(deps: Deps) {
     // If the next attempt seems to be further away than the longest pause, the clock was set back. Then the push notification is sent now,
     // too.
     const isDue = 'NOT (next_at > ? AND next_at <= ?)';
-    const [from, to] = [now(), now() + MAX_PUSH_RETRY_PAUSE_MS];
+    const [from, to] = [now(), now() + MAX_RETRY_PAUSE_AFTER_REFUSED_PUSH_MS];
     const rows = await query<Row>(
       `UPDATE late_pushes SET next_at = ? WHERE host = ? AND ${isDue} AND (did, phone, thread) IN (
          SELECT did, phone, thread FROM late_pushes WHERE host = ? AND ${isDue} ORDER BY is_friend DESC, next_at LIMIT ?
@@ -172,7 +178,7 @@ export function createLatePushes(deps: Deps) {
         room,
         kind === 'sure'
           ? MAX_PARALLEL_PUSH_RETRIES - inHand.sure.size
-          : MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES - inHand.unsure.size,
+          : MAX_PARALLEL_DELAYED_PUSHES_TO_POSSIBLY_DOWN_SERVICES - inHand.unsure.size,
       );
       if (most <= 0) continue;
       hosts.delete(host);
@@ -184,8 +190,8 @@ export function createLatePushes(deps: Deps) {
     const rows = await query<{ host: string }>('SELECT DISTINCT host FROM late_pushes');
     hosts = new Set(rows.map(({ host }) => host));
   };
-  chores.every(DELAYED_PUSHES_CHECK_INTERVAL_MS, look);
-  chores.every(DELAYED_PUSHES_CHECK_INTERVAL_MS, () =>
+  chores.every(LOOK_FOR_DELAYED_PUSHES_OF_OTHER_GATEWAYS_INTERVAL_MS, look);
+  chores.every(LOOK_FOR_DELAYED_PUSHES_OF_OTHER_GATEWAYS_INTERVAL_MS, () =>
     removeWhere(
       '(did, phone, thread) IN (SELECT did, phone, thread FROM late_pushes WHERE since <= ? ORDER BY since LIMIT 5000)',
       clock.earliest() - lifetimeMs(),
@@ -200,7 +206,7 @@ export function createLatePushes(deps: Deps) {
      */
     async add(
       { did, sender, phone, host, thread, wake, letter, isFriend }: LatePush,
-      why: keyof typeof PAUSE_BEFORE_FIRST_PUSH_RETRY_MS,
+      why: keyof typeof PAUSE_BEFORE_DELAYED_PUSH_BY_REASON_MS,
     ) {
       if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, STORAGE_BYTES_PER_DELAYED_PUSH)) return;
       // Counts the storage space before the push notification is written. Otherwise, pushes that are stored at the same moment would all
@@ -221,7 +227,7 @@ export function createLatePushes(deps: Deps) {
         wake,
         letter,
         Number(isFriend),
-        now() + PAUSE_BEFORE_FIRST_PUSH_RETRY_MS[why],
+        now() + PAUSE_BEFORE_DELAYED_PUSH_BY_REASON_MS[why],
         now(),
         sender,
         Number(isFriend),

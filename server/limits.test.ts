@@ -11,7 +11,7 @@ import { createChores } from './chores';
 import { BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT } from './connection';
 import { createHttp, type Route } from './http';
 import { createIntake } from './intake';
-import { createPendingFrames, FRAME_COUNTS_AS_LONG_ABOVE_BYTES } from './pendingFrames';
+import { createPendingFrames, RECEIVED_FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES } from './pendingFrames';
 import { createAddressQuota, createPace, createQuota, createSharedPaces, createTally } from './rates';
 import { createRounds } from './rounds';
 import { defaultSettings, settingsFromEnvironment } from './settings';
@@ -250,7 +250,7 @@ test('a short frame that the database still works on counts once for its address
   const count = () => all.sumOf({ name: '192.0.2.1', times: 1 });
   pending.add(unanswered, 300, 1 + 300 / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT);
   expect(count()).toBe(1);
-  pending.add(unanswered, 3 * FRAME_COUNTS_AS_LONG_ABOVE_BYTES, 1);
+  pending.add(unanswered, 3 * RECEIVED_FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES, 1);
   expect(count()).toBe(5);
 });
 
@@ -577,7 +577,7 @@ const httpDeps = (routes: Route[]): Parameters<typeof createHttp>[0] => ({
   report: (_event, error) => expect.unreachable(String(error)),
 });
 
-test('while an address sends thousands of requests, the gateway does other work in between', async () => {
+test('while an address sends hundreds of requests, the gateway does other work in between', async () => {
   const rounds = countRounds();
   const answeredIn = new Map<number, number>();
   const answer = () => {
@@ -639,7 +639,7 @@ test('an address can have a limited number of connections, and unused ones are c
   for (const socket of sockets) socket.destroy();
 });
 
-test('all IPv6 networks of one customer share their limits for connections and uploads', async () => {
+test('all IPv6 networks of one customer share their limit for connections, and each address has a limit for parallel uploads', async () => {
   let stayed = 0;
   const { greet } = createHttp(httpDeps([]));
   for (let i = 0; i < 6_000; i++) {

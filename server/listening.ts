@@ -1,4 +1,4 @@
-/** Opens all ports and paths of the gateway: for https requests, the page, WebSockets, and devices that ask for their public address. */
+/** Opens all ports and paths of the gateway: for http requests, the page, WebSockets, and devices that ask for their public address. */
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
@@ -133,7 +133,7 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
     // How long a request may take. This is enough to upload a backup of 300 MB over a slow connection.
     own.requestTimeout = 45 * 60_000;
     own.keepAliveTimeout = UNUSED_HTTP_CONNECTION_TIMEOUT_MS;
-    // Connections on which neither side has sent anything for two minutes are closed.
+    // Connections with an unfinished request, or with none yet, are closed when neither side has sent anything for two minutes.
     own.timeout = 2 * 60_000;
     own.listen({ port: settings.port, host: settings.host, backlog: MAX_CONNECTIONS_WAITING_TO_BE_ACCEPTED });
     await once(own, 'listening');

@@ -19,7 +19,10 @@ type MemoryLimit = {
 };
 
 export const memoryLimits = {
-  /** Frames and requests of which only a part has arrived. The largest frame has 2 MB. */
+  /**
+   * Frames and requests that are still arriving or being handled, and what the gateway keeps for each client, see `createIntake`. The
+   * largest frame has 2 MB.
+   */
   incoming: {
     countsFor: 'address',
     bytes: 32 * MB,
@@ -67,7 +70,7 @@ export const memoryLimits = {
   },
   pushHosts: { countsFor: 'everybody', mostOfAll: 10_000, atLimit: 'the one that was used longest ago is forgotten' },
   /**
-   * Envelopes that were accepted within a day, by which the gateway recognises duplicates. There is an entry of 28 bytes for each
+   * Envelopes that were accepted within a day, by which the gateway recognises duplicates. There is an entry of 25 bytes for each
    * recipient. A busy group of 200 people has eight million entries.
    */
   acceptedLetters: {

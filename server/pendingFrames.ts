@@ -8,7 +8,7 @@ import type { createTally } from './rates';
  * The gateway limits on how many frames from one address the database works at the same time. For each 8 kB, a frame counts as one more,
  * because a long list in it may change thousands of rows in the database.
  */
-export const FRAME_COUNTS_AS_LONG_ABOVE_BYTES = 8_192;
+export const RECEIVED_FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES = 8_192;
 const maxPendingFrames = ({ times }: Network) => memoryLimits.undone.most * times;
 
 type Options = {
@@ -32,7 +32,7 @@ export function createPendingFrames({ address, all, memory, onDone, onFailed }: 
 
   return {
     add(answer: Promise<void>, bytes: number, frames = 1) {
-      const amount = Math.floor(frames + bytes / FRAME_COUNTS_AS_LONG_ABOVE_BYTES);
+      const amount = Math.floor(frames + bytes / RECEIVED_FRAME_COUNTS_AS_SEVERAL_ABOVE_BYTES);
       memory.add(bytes);
       all.add(address, amount);
       const frame = ++last;

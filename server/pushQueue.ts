@@ -63,7 +63,7 @@ const PUSH_TIMEOUT_MS = 15_000;
 const POSSIBLY_DOWN_PUSH_SERVICE_TIMEOUT_MS = 5_000;
 /** After a failure, a push service gets no push notifications for this long. The pause doubles with each further failure. */
 const FIRST_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS = 2_000;
-const MAX_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS = 600_000;
+const MAX_RETRY_DELAY_IF_PUSH_SERVICE_NEVER_WORKED_MS = 600_000;
 /**
  * The longest pause after failures of a push service that has worked before. It is short, because the service may work again at any moment.
  */
@@ -217,7 +217,9 @@ export function createPushQueue({ now, report }: Deps) {
     // because of the same outage.
     if (host.tookAt >= askedAt || host.restsUntil > now()) return;
     const longest =
-      host.tookAt < 0 ? MAX_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS : MAX_RETRY_DELAY_IF_PUSH_SERVICE_WORKED_BEFORE_MS;
+      host.tookAt < 0
+        ? MAX_RETRY_DELAY_IF_PUSH_SERVICE_NEVER_WORKED_MS
+        : MAX_RETRY_DELAY_IF_PUSH_SERVICE_WORKED_BEFORE_MS;
     host.restsUntil = now() + Math.min(longest, FIRST_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS * 2 ** host.silences++);
     host.isKnown = false;
   }

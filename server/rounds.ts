@@ -1,11 +1,11 @@
 import { createFairQueue } from './fairQueue';
 
-const LONG_TASK_TIME_SLICE_MS = 2;
+const GATEWAY_SERVES_OTHERS_AFTER_WORKING_FOR_MS = 2;
 /**
  * After each time slice of long work, other work gets this many rounds of the event loop for each millisecond of the slice. These rounds
  * end early if they take more than four times as long as the slice.
  */
-const EVENT_LOOP_ROUNDS_YIELDED_PER_MS_OF_LONG_TASK = 10;
+const EVENT_LOOP_ROUNDS_FOR_OTHER_CLIENTS_PER_MS_OF_LONG_WORK = 10;
 const MAX_LONG_TASK_PAUSE_RELATIVE_TO_TIME_SLICE = 4;
 
 /**
@@ -34,8 +34,13 @@ export function createRounds(mostFree = MAX_LONG_TASK_PAUSE_RELATIVE_TO_TIME_SLI
   function goOn(startedAt: number) {
     const now = performance.now();
     const tookMs = now - startedAt;
-    if (tookMs < LONG_TASK_TIME_SLICE_MS) next(startedAt);
-    else setImmediate(leaveRoundsFree, tookMs * EVENT_LOOP_ROUNDS_YIELDED_PER_MS_OF_LONG_TASK, now + tookMs * mostFree);
+    if (tookMs < GATEWAY_SERVES_OTHERS_AFTER_WORKING_FOR_MS) next(startedAt);
+    else
+      setImmediate(
+        leaveRoundsFree,
+        tookMs * EVENT_LOOP_ROUNDS_FOR_OTHER_CLIENTS_PER_MS_OF_LONG_WORK,
+        now + tookMs * mostFree,
+      );
   }
 
   function leaveRoundsFree(rounds: number, latest: number) {

@@ -1,4 +1,4 @@
-/** The table of all https requests that the gateway answers. */
+/** The table of all http requests that the gateway answers. */
 import { createHmac } from 'node:crypto';
 import {
   type AnswerTo,

@@ -18,9 +18,9 @@ import { connectTestClient, createTestIdentity, type TestClient, type TestIdenti
 const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
 const RANDOM_STEPS_PER_GATEWAY_TEST_RUN = 30;
-const STORED_DATA_CONSISTENCY_TIMEOUT_MS = Number(process.env.PATIENCE_MS ?? 60_000);
+const STORED_DATA_CONSISTENCY_TIMEOUT_IN_TEST_MS = Number(process.env.PATIENCE_MS ?? 60_000);
 /** How many envelopes fit into a mailbox. The limit is low, so that mailboxes get full in this test. */
-const MAX_MAILBOX_ENVELOPES = 100;
+const MAX_MAILBOX_ENVELOPES_IN_TEST = 100;
 const TEST_FILE_QUOTA_PER_PERSON_BYTES = 6 * 16_384;
 
 type Frame = Extract<GatewayAction, { action: 'Relay' | 'RelayFanout' }>;
@@ -184,12 +184,12 @@ const ferns = ({ people }: World) => groupIdOf(people[0]!.identity.did, 'r');
 const steps = {
   async write(world: World, by: Person, other: Person) {
     const count = 1 + world.chance.below(6);
-    for (let i = 0; i < count && countOf(world, other) < MAX_MAILBOX_ENVELOPES / 2; i++)
+    for (let i = 0; i < count && countOf(world, other) < MAX_MAILBOX_ENVELOPES_IN_TEST / 2; i++)
       compose(world, by, [other], { size: world.chance.pick([10, 10, 20_000]) });
     await deliver(world, by);
   },
   async writeToAll(world: World, by: Person) {
-    const readers = world.people.filter((one) => one !== by && countOf(world, one) < MAX_MAILBOX_ENVELOPES / 2);
+    const readers = world.people.filter((one) => one !== by && countOf(world, one) < MAX_MAILBOX_ENVELOPES_IN_TEST / 2);
     const victim = world.chance.pick(readers);
     const twin = `did:quor:${randomBytes(8).toString('hex')}${victim?.identity.did.slice(-16)}`;
     if (readers.length > 1) compose(world, by, readers, { twins: world.chance.below(2) ? [twin] : [] });
@@ -198,7 +198,7 @@ const steps = {
   },
   /** Fills mailboxes with signals. If a mailbox is full, the gateway removes signals before it removes any message. */
   async flood(world: World, by: Person, other: Person) {
-    const frames = Array.from({ length: MAX_MAILBOX_ENVELOPES }, (): Frame => {
+    const frames = Array.from({ length: MAX_MAILBOX_ENVELOPES_IN_TEST }, (): Frame => {
       const id = randomBytes(16).toString('base64url');
       const envelope = { id, sender_did: by.identity.did, notify: false, ct: 'x'.repeat(100) };
       return world.chance.below(4)
@@ -380,7 +380,7 @@ const miscounted = `
 
 /** Repeats a check of the stored data until it finds no problems. Gateways with a shared database write some data only a moment later. */
 async function settle(world: World, what: string, findProblems: () => Promise<unknown[]> | unknown[]) {
-  const until = performance.now() + STORED_DATA_CONSISTENCY_TIMEOUT_MS;
+  const until = performance.now() + STORED_DATA_CONSISTENCY_TIMEOUT_IN_TEST_MS;
   for (;;) {
     const found = await findProblems();
     if (!found.length) return;
@@ -464,7 +464,7 @@ async function checkRoom(world: World) {
   const [writer, ...readers] = people;
   // Connects the readers, so that their new messages cause no push notifications, which would use up storage space.
   for (const reader of readers) await login(world, reader);
-  for (let i = 0; i < MAX_MAILBOX_ENVELOPES; i++) compose(world, writer!, readers);
+  for (let i = 0; i < MAX_MAILBOX_ENVELOPES_IN_TEST; i++) compose(world, writer!, readers);
   await deliver(world, writer!);
   await checkTexts(world);
 }
@@ -493,7 +493,7 @@ async function checkThings(world: World, when: string) {
     if (count * 16_384 > TEST_FILE_QUOTA_PER_PERSON_BYTES) world.problems.push(`${did} has left ${count} files`);
 }
 
-/** Checks that each gateway has the right time again soon after its clock was corrected. */
+/** Checks that a minute after the test has set all clocks right, each gateway tells its clients the right time. */
 async function checkClocks(world: World) {
   const { host, people } = world;
   await host.advanceClocks(60_000);
@@ -559,7 +559,7 @@ async function run(chance: Chance, log: string[]) {
   const service = await runPushService();
   const host = await startFragileHost({
     pushToLoopback: true,
-    mailboxCount: MAX_MAILBOX_ENVELOPES,
+    mailboxCount: MAX_MAILBOX_ENVELOPES_IN_TEST,
     blobQuotaBytes: TEST_FILE_QUOTA_PER_PERSON_BYTES,
     framesPerSecond: 10_000,
     lookupsPerMinute: 10_000,

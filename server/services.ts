@@ -35,11 +35,14 @@ import { openOwnDatabase } from './store/sqlite/ownDatabase';
 import type { Switches } from './switches';
 import { createVaultCopies } from './vaultCopies';
 
-const SHUTDOWN_TIMEOUT_MS = 2_000;
+const MAX_SHUTDOWN_DELAY_FOR_PRESENCE_UPDATES_MS = 2_000;
 
-/** Waits for `work`, but no longer than `SHUTDOWN_TIMEOUT_MS`, because the gateway has to stop even if the database is unavailable. */
+/** Waits for `work`, but no longer than `MAX_SHUTDOWN_DELAY_FOR_PRESENCE_UPDATES_MS`, because the gateway has to stop even if the database is unavailable. */
 const withTimeout = (work: Promise<unknown>) =>
-  Promise.race([work.catch(() => {}), new Promise((resolve) => setTimeout(resolve, SHUTDOWN_TIMEOUT_MS).unref())]);
+  Promise.race([
+    work.catch(() => {}),
+    new Promise((resolve) => setTimeout(resolve, MAX_SHUTDOWN_DELAY_FOR_PRESENCE_UPDATES_MS).unref()),
+  ]);
 
 export type ServiceDeps = {
   settings: Settings;

@@ -9,7 +9,10 @@ import { getHeapStatistics } from 'node:v8';
 import { isNetwork } from './networks';
 
 export type Settings = {
-  /** The TCP port for https requests and WebSockets. With 0, the operating system chooses a free port. */
+  /**
+   * The TCP port for http requests and WebSockets. For https, a proxy has to stand in front of the gateway. With 0, the operating system
+   * chooses a free port.
+   */
   port: number;
   /** The address of this machine at which the gateway listens. If it is missing, the gateway listens at all of them. */
   host?: string;

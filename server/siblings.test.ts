@@ -294,7 +294,7 @@ testWithPostgres(
     await bob.next('INCOMING_MESSAGE', () => textsOf(bob).at(-1) === 'last');
     expect(textsOf(bob)).toEqual([...queue.keys()].map(String).concat('last'));
 
-    // The reader confirms the messages at one gateway. After that, another gateway must not send them again.
+    // After the reader has confirmed the messages at one gateway, another one, which uses the same database, must not send them again.
     await bob.receipt(bob.mail().map(({ delivery_id }) => delivery_id!));
     await expect
       .poll(async () => {

@@ -19,7 +19,7 @@ test('a known login signature is valid, but not for another challenge', () => {
   expect(checkProof({ ...asked, challenge: 'c0ffef' }, proof)).toEqual({ reason: 'wrong signature' });
 });
 
-test('a login with a wrong proof is refused, and its connection ends', async () => {
+test('a login with a wrong proof is refused, and its connection ends when the time for the login is over', async () => {
   const gateway = await runGateway();
   const me = createTestIdentity();
   const old = await openTestSocket(gateway.origin).next('AUTH_CHALLENGE');
@@ -130,7 +130,7 @@ test('a heartbeat is answered with its own timestamp, unless the test withholds 
   expect(client.events.filter((one) => one.event === 'HEARTBEAT_PONG')).toHaveLength(1);
 });
 
-test('an account’s devices are told about each other, but dead connections and other tabs do not count', async () => {
+test('each device of an account is told how many of them are connected, without dead connections and other tabs', async () => {
   const gateway = await runGateway();
   const dead = await connectTestClient(gateway.origin, { autoPong: false });
   const frozen = await connectTestClient(gateway.origin, { identity: dead.identity, device: 'laptop' });

@@ -9,10 +9,10 @@ import type { Did } from '../src/foundation/records';
 import { type Network, networksOf, surroundingsOf } from './addresses';
 import type { Chores } from './chores';
 import {
+  CLOSE_CONNECTION_AFTER_MISSED_PONGS,
   type Connection,
   type ConnectionDeps,
   type FrameHandlers,
-  MAX_MISSED_PONGS,
   openConnection,
   RATE_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS,
   type SocketState,
@@ -47,18 +47,18 @@ const MAX_WEBSOCKET_FRAME_BYTES = 2 * 1024 * 1024;
  * between.
  */
 export const MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND = 4 * 1024 * 1024;
-const MAX_CONNECTIONS_PER_PERSON = 20;
+const MAX_CONNECTIONS_PER_PERSON_BEFORE_CLOSING_OLDEST = 20;
 /**
  * How long a connection may stay open without a login. When a client's login was refused, the connection stays open for this long, too.
  * Otherwise the client would reconnect without a pause.
  */
-const LOGIN_TIMEOUT_MS = 18_000;
+const CLOSE_CONNECTION_WITHOUT_LOGIN_AFTER_MS = 18_000;
 const WEBSOCKET_PING_INTERVAL_MS = 20_000;
 /**
  * While a large frame is arriving, the gateway tells its sender at this interval that the frame is being received. Otherwise the app would
  * close the connection, because it hears nothing from the gateway.
  */
-const KEEPALIVE_INTERVAL_DURING_LARGE_UPLOAD_MS = 5_000;
+const GATEWAY_KEEPALIVE_INTERVAL_WHILE_RECEIVING_LARGE_FRAME_MS = 5_000;
 const CLOSE_CONNECTIONS_AT_SHUTDOWN_TIMEOUT_MS = 1_000;
 
 export function createSockets(deps: Deps, handlers: FrameHandlers) {
@@ -106,7 +106,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     onLogin(state, connection) {
       forgetStranger(state);
       const others = [...(online.get(connection.did) ?? [])];
-      if (others.length >= MAX_CONNECTIONS_PER_PERSON) others.shift()!.cut();
+      if (others.length >= MAX_CONNECTIONS_PER_PERSON_BEFORE_CLOSING_OLDEST) others.shift()!.cut();
       online.set(connection.did, new Set([...others, connection]));
       named.set(connection.name, connection);
       return deps.onLogin(connection, state.address);
@@ -132,7 +132,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
 
   deps.chores.every(1_000, () => {
     for (const [socket, { connection, openedAt }] of sockets)
-      if (!connection && now() - openedAt >= LOGIN_TIMEOUT_MS) socket.close(4401, 'login');
+      if (!connection && now() - openedAt >= CLOSE_CONNECTION_WITHOUT_LOGIN_AFTER_MS) socket.close(4401, 'login');
   });
   const sourceOf = (socket: WebSocket) => surroundingsOf(sockets.get(socket)!.address);
   const cutLargestNetwork = (most: number, amountOf: (socket: WebSocket) => number, note = (_source: string) => {}) =>
@@ -150,7 +150,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
 
   // Looks for connections on which a large frame is arriving. Over a slow connection, an upload takes minutes, and pongs and heartbeats
   // have to wait behind it. So received bytes also prove that the connection works.
-  deps.chores.every(KEEPALIVE_INTERVAL_DURING_LARGE_UPLOAD_MS, () => {
+  deps.chores.every(GATEWAY_KEEPALIVE_INTERVAL_WHILE_RECEIVING_LARGE_FRAME_MS, () => {
     for (const state of sockets.values()) {
       const isReceiving = !state.isHeard && state.stream.bytesRead > state.bytesRead;
       state.bytesRead = state.stream.bytesRead;
@@ -163,7 +163,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   });
   deps.chores.every(WEBSOCKET_PING_INTERVAL_MS, () => {
     for (const [socket, state] of sockets) {
-      if (++state.missedPongs > MAX_MISSED_PONGS) state.cut();
+      if (++state.missedPongs > CLOSE_CONNECTION_AFTER_MISSED_PONGS) state.cut();
       else if (socket.readyState === socket.OPEN) socket.ping();
     }
   });

@@ -11,6 +11,10 @@ import type { Settings } from './settings';
 import type { Siblings } from './siblings';
 
 const DAY_MS = 86_400_000;
+/**
+ * For this many people, the gateway remembers the address from which they last connected. What it stores for them counts towards the limit
+ * of that address.
+ */
 const MAX_PEOPLE_WITH_REMEMBERED_IP_ADDRESS = 100_000;
 /**
  * The limits of an address are multiplied by the number of people there, because a whole school may have one address. This is the highest
@@ -26,13 +30,13 @@ const MAX_PART_OF_IP_ADDRESS_QUOTA_FOR_FILES = 4 / 5;
  * A gateway tells the others how many bytes of files have come from an address, as soon as these are at least this part of the address's
  * share of the disk.
  */
-const MIN_SHARE_OF_QUOTA_USED_BEFORE_TELLING_OTHER_GATEWAYS = 1 / 200;
-const REPORT_DISK_USE_PER_IP_ADDRESS_INTERVAL_MS = 1_000;
+const MIN_IP_ADDRESS_QUOTA_PART_REPORTED_TO_GATEWAYS = 1 / 200;
+const REPORT_DISK_USE_TO_OTHER_GATEWAYS_INTERVAL_MS = 1_000;
 const COUNT_RUNNING_GATEWAYS_INTERVAL_MS = 60_000;
 /** To delete the address of one person who is offline, the gateway checks at most this many people. */
-const MAX_PEOPLE_CHECKED_TO_FIND_ONE_OFFLINE = 10;
+const MAX_PEOPLE_CHECKED_TO_FORGET_ONE_IP_ADDRESS = 10;
 /** For this long after disconnecting, a person still counts as one of the people at their address. */
-const DISCONNECTED_PERSON_STILL_COUNTS_AT_ADDRESS_FOR_MS = 10 * 60_000;
+const DISCONNECTED_PERSON_COUNTS_AT_IP_ADDRESS_FOR_MS = 10 * 60_000;
 /** Even if the disk has no space, a client can replace stored data, such as its key bundle, by data that is longer by up to this much. */
 export const MAX_GROWTH_OF_REPLACED_DATA_ON_FULL_DISK_BYTES = 100;
 
@@ -60,7 +64,7 @@ export function createSources(deps: Deps) {
    * cleared.
    */
   const files = createTally();
-  /** For each address, how many bytes of files this gateway has stored without telling the other gateways yet. */
+  /** For each address, how many bytes of files and backups this gateway has stored without telling the other gateways yet. */
   const untold = new Map<string, number>();
   let gateways = 1;
   /** For each person who is connected, or was so in the last minutes, their address. */
@@ -91,8 +95,8 @@ export function createSources(deps: Deps) {
     siblings.hear('files kept', (text) => {
       for (const [address, bytes] of JSON.parse(text) as [string, number][]) files.add(address, bytes);
     });
-    chores.every(REPORT_DISK_USE_PER_IP_ADDRESS_INTERVAL_MS, () => {
-      const least = MIN_SHARE_OF_QUOTA_USED_BEFORE_TELLING_OTHER_GATEWAYS * share();
+    chores.every(REPORT_DISK_USE_TO_OTHER_GATEWAYS_INTERVAL_MS, () => {
+      const least = MIN_IP_ADDRESS_QUOTA_PART_REPORTED_TO_GATEWAYS * share();
       const news = [...untold].filter(([, bytes]) => Math.abs(bytes) >= least);
       for (const [address] of news) untold.delete(address);
       if (news.length) siblings.tell('files kept', JSON.stringify(news));
@@ -140,7 +144,7 @@ export function createSources(deps: Deps) {
       addresses.delete(did);
       if (!sockets().isOnline(did)) return;
       addresses.set(did, address);
-      if (++tries === MAX_PEOPLE_CHECKED_TO_FIND_ONE_OFFLINE) return;
+      if (++tries === MAX_PEOPLE_CHECKED_TO_FORGET_ONE_IP_ADDRESS) return;
     }
   }
 
@@ -162,7 +166,7 @@ export function createSources(deps: Deps) {
   }
   chores.every(60_000, () => {
     for (const [did, at] of leftAt)
-      if (Math.abs(now() - at) >= DISCONNECTED_PERSON_STILL_COUNTS_AT_ADDRESS_FOR_MS) forget(did);
+      if (Math.abs(now() - at) >= DISCONNECTED_PERSON_COUNTS_AT_IP_ADDRESS_FOR_MS) forget(did);
   });
 
   return {

@@ -20,17 +20,17 @@ type StoredLimit = {
  * How many bytes are counted for each file in addition to its content. An ext4 disk has one inode for each 16 kB, so thousands of small
  * files could use up all inodes while there is still free space.
  */
-const EXTRA_DISK_BYTES_COUNTED_PER_FILE_OR_FOLDER = 16_384;
-const STORAGE_LIMIT_NEVER_REACHED = 'nothing: it has a few entries';
-const ENTRY_REFUSED_AT_STORAGE_LIMIT = 'it is refused, and the app says so';
-const MESSAGE_REFUSED_AT_STORAGE_LIMIT = 'the envelope is refused, and its sender sees that it failed';
+const DISK_BYTES_COUNTED_PER_INODE = 16_384;
+const DEVELOPER_NOTE_STORAGE_LIMIT_NEVER_REACHED = 'nothing: it has a few entries';
+const DEVELOPER_NOTE_ENTRY_REFUSED_AT_STORAGE_LIMIT = 'it is refused, and the app says so';
+const DEVELOPER_NOTE_MESSAGE_REFUSED_AT_STORAGE_LIMIT = 'the envelope is refused, and its sender sees that it failed';
 
 export const storedLimits = {
-  secrets: { countsFor: 'gateway', atLimit: STORAGE_LIMIT_NEVER_REACHED },
+  secrets: { countsFor: 'gateway', atLimit: DEVELOPER_NOTE_STORAGE_LIMIT_NEVER_REACHED },
 
   /** The text of each envelope. Besides the length of the text, `EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT` is counted for each recipient. */
-  letters: { countsFor: 'sender', atLimit: MESSAGE_REFUSED_AT_STORAGE_LIMIT },
-  mail: { countsFor: 'sender', atLimit: MESSAGE_REFUSED_AT_STORAGE_LIMIT },
+  letters: { countsFor: 'sender', atLimit: DEVELOPER_NOTE_MESSAGE_REFUSED_AT_STORAGE_LIMIT },
+  mail: { countsFor: 'sender', atLimit: DEVELOPER_NOTE_MESSAGE_REFUSED_AT_STORAGE_LIMIT },
   accepted: {
     countsFor: 'address of the sender',
     most: 1_000_000,
@@ -45,7 +45,7 @@ export const storedLimits = {
     atLimit: 'the reader is not woken, and finds the message when they open the app',
   },
 
-  bundles: { countsFor: 'owner', bytes: 400, most: 1, atLimit: ENTRY_REFUSED_AT_STORAGE_LIMIT },
+  bundles: { countsFor: 'owner', bytes: 400, most: 1, atLimit: DEVELOPER_NOTE_ENTRY_REFUSED_AT_STORAGE_LIMIT },
   handles: { countsFor: 'owner', bytes: 300, most: 5, atLimit: 'the oldest handle of the account goes' },
   subscriptions: { countsFor: 'owner', bytes: 500, most: 10, atLimit: 'the oldest phone of the account goes' },
   presence: { countsFor: 'owner', bytes: 100, most: 1, atLimit: 'friends do not see who is online' },
@@ -69,9 +69,9 @@ export const storedLimits = {
    * Encrypted copies of accounts. `most` only counts copies under handles that the account has not registered. Copies that were stored
    * without a login are limited for each address. Copies under handles that nobody has registered are deleted after 30 days.
    */
-  vault_copies: { countsFor: 'owner', bytes: 300, most: 20, atLimit: ENTRY_REFUSED_AT_STORAGE_LIMIT },
+  vault_copies: { countsFor: 'owner', bytes: 300, most: 20, atLimit: DEVELOPER_NOTE_ENTRY_REFUSED_AT_STORAGE_LIMIT },
   ended_passwords: { countsFor: 'owner', bytes: 150, most: 25, atLimit: 'the oldest go' },
-  account_people: { countsFor: 'owner', bytes: 100, most: 1, atLimit: ENTRY_REFUSED_AT_STORAGE_LIMIT },
+  account_people: { countsFor: 'owner', bytes: 100, most: 1, atLimit: DEVELOPER_NOTE_ENTRY_REFUSED_AT_STORAGE_LIMIT },
   /** The networks from which the owners of account copies have logged in. */
   homes: {
     countsFor: 'owner',
@@ -81,7 +81,7 @@ export const storedLimits = {
 
   files: {
     countsFor: 'owner',
-    bytes: EXTRA_DISK_BYTES_COUNTED_PER_FILE_OR_FOLDER,
+    bytes: DISK_BYTES_COUNTED_PER_INODE,
     atLimit: 'files that nobody has asked for in 90 days go, then it is refused',
   },
   /** How much space each account uses. The gateway compares these numbers with the limits of the account. */
@@ -89,29 +89,29 @@ export const storedLimits = {
   text_usage: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last thing of the account' },
 
   // The following tables exist only in PostgreSQL, and not in the SQLite database of a single gateway.
-  version: { countsFor: 'gateway', atLimit: STORAGE_LIMIT_NEVER_REACHED },
-  gateways: { countsFor: 'gateway', atLimit: STORAGE_LIMIT_NEVER_REACHED },
+  version: { countsFor: 'gateway', atLimit: DEVELOPER_NOTE_STORAGE_LIMIT_NEVER_REACHED },
+  gateways: { countsFor: 'gateway', atLimit: DEVELOPER_NOTE_STORAGE_LIMIT_NEVER_REACHED },
   /** The mailboxes: one row for each account that is connected, has published keys, or for which messages are waiting. */
   people: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last envelope to somebody who never was here' },
   present: { countsFor: 'owner', most: 1, atLimit: 'it goes with the connection' },
   /** By how much the space that each account uses has changed. Every few seconds, these changes are added to the table `text_usage`. */
-  text_changes: { countsFor: 'sender', atLimit: MESSAGE_REFUSED_AT_STORAGE_LIMIT },
+  text_changes: { countsFor: 'sender', atLimit: DEVELOPER_NOTE_MESSAGE_REFUSED_AT_STORAGE_LIMIT },
   /**
    * The contents of files and backups in PostgreSQL. A single gateway with SQLite stores them in the folders `blobs/` and `backups/`
    * instead.
    */
-  contents: { countsFor: 'owner', atLimit: ENTRY_REFUSED_AT_STORAGE_LIMIT },
-  pieces: { countsFor: 'owner', atLimit: ENTRY_REFUSED_AT_STORAGE_LIMIT },
+  contents: { countsFor: 'owner', atLimit: DEVELOPER_NOTE_ENTRY_REFUSED_AT_STORAGE_LIMIT },
+  pieces: { countsFor: 'owner', atLimit: DEVELOPER_NOTE_ENTRY_REFUSED_AT_STORAGE_LIMIT },
 
   // The following entries are folders in the gateway's data folder, and not tables.
   'blobs/': { countsFor: 'owner', atLimit: 'see `files`' },
   /** A backup needs two inodes, one for its folder and one for its file. */
   'backups/': {
     countsFor: 'owner',
-    bytes: 2 * EXTRA_DISK_BYTES_COUNTED_PER_FILE_OR_FOLDER,
+    bytes: 2 * DISK_BYTES_COUNTED_PER_INODE,
     most: 3,
     atLimit: 'the oldest backup of the account goes',
   },
   /** Uploads of which only a part has arrived. When the gateway starts, it empties this folder. */
-  'unfinished/': { countsFor: 'owner', atLimit: ENTRY_REFUSED_AT_STORAGE_LIMIT },
+  'unfinished/': { countsFor: 'owner', atLimit: DEVELOPER_NOTE_ENTRY_REFUSED_AT_STORAGE_LIMIT },
 } as const satisfies Record<string, StoredLimit>;

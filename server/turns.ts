@@ -11,7 +11,7 @@ export const RECENT_FRAMES_OF_CLIENT_UNTIL_NEXT_ONES_ARE_QUEUED = 20;
  * The frames of busy clients are ordered by when they arrived. For each frame that a client has sent lately, its next frame counts as if it
  * had arrived this much later.
  */
-const CLIENT_QUEUE_DELAY_PER_RECENT_FRAME_MS = 1_000;
+const QUEUE_CLIENT_BEHIND_OTHERS_PER_RECENT_FRAME_MS = 1_000;
 /** After this much work on queued frames, the gateway reads new frames of all clients, and only then continues with the queue. */
 const QUEUED_CLIENT_FRAMES_TIME_SLICE_MS = 10;
 /**
@@ -25,7 +25,7 @@ const MAX_FRAME_QUEUE_PAUSE_AFTER_NEW_CONNECTION_MS = 40;
  * If a round of the event loop with queued frames takes longer than this, the queue pauses for as long as the round took, but only while
  * other clients send frames.
  */
-const SLOW_EVENT_LOOP_ROUND_MS = 50;
+const MIN_EVENT_LOOP_ROUND_PAUSING_FRAME_QUEUE_MS = 50;
 const MAX_FRAME_QUEUE_PAUSE_AFTER_SLOW_ROUND_MS = 500;
 /**
  * While the queue of frames pauses after a slow round, it checks at this interval whether other clients still send frames. If not, the
@@ -77,7 +77,8 @@ export function createTurns(flush: () => void) {
     // A frame that the gateway has begun to handle comes before all new long frames in the queue. Otherwise more and more half-handled
     // frames would use memory.
     line.dueAt =
-      performance.now() + (typeof job === 'function' ? 0 : line.weight(job) * CLIENT_QUEUE_DELAY_PER_RECENT_FRAME_MS);
+      performance.now() +
+      (typeof job === 'function' ? 0 : line.weight(job) * QUEUE_CLIENT_BEHIND_OTHERS_PER_RECENT_FRAME_MS);
     let [low, high] = [0, queue.length];
     while (low < high) {
       const middle = (low + high) >> 1;
@@ -143,7 +144,7 @@ export function createTurns(flush: () => void) {
       const roundMs = performance.now() - startedAt;
       const isAlone = !hasOthers;
       hasOthers = false;
-      if (roundMs < SLOW_EVENT_LOOP_ROUND_MS || isAlone)
+      if (roundMs < MIN_EVENT_LOOP_ROUND_PAUSING_FRAME_QUEUE_MS || isAlone)
         waitRounds(performance.now() + MAX_FRAME_QUEUE_PAUSE_AFTER_NEW_CONNECTION_MS);
       else waitWhileNeeded(performance.now() + Math.min(roundMs, MAX_FRAME_QUEUE_PAUSE_AFTER_SLOW_ROUND_MS));
     });
@@ -215,7 +216,10 @@ export function createTurns(flush: () => void) {
         },
       };
     },
-    /** Call this when the database has finished a frame, so that clients that were waiting for this can continue. */
+    /**
+     * Call this when the database has finished a frame. Clients had to wait if it was working on too many frames from their address, and
+     * may now continue.
+     */
     goOn() {
       mayGoOn = true;
       plan();

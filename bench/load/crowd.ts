@@ -10,8 +10,8 @@ const EVERY_NTH_MESSAGE_IS_FOR_GROUP = 10;
  * The intervals at which the app sends heartbeats and asks for the list of online friends, and how soon after a message it sends a
  * heartbeat.
  */
-const HEARTBEAT_INTERVAL_MS = 5_000;
-const ONLINE_FRIENDS_REQUEST_INTERVAL_MS = 15_000;
+const SIMULATED_APP_HEARTBEAT_INTERVAL_MS = 5_000;
+const SIMULATED_APPS_ASK_WHO_IS_ONLINE_EVERY_MS = 15_000;
 const SEND_HEARTBEAT_AFTER_RECEIVED_MESSAGE_MS = 100;
 /**
  * How many simulated people each process logs in at the same time. The gateway accepts only twenty at a time from one IP address, which
@@ -84,8 +84,8 @@ export async function liveOn(perSecond: number, seconds: number) {
   const every = (ms: number, run: () => void) =>
     timers.push(setTimeout(() => void timers.push(setInterval(run, ms)), randomInt(ms)));
   for (const person of people) {
-    every(HEARTBEAT_INTERVAL_MS, person.beat);
-    every(ONLINE_FRIENDS_REQUEST_INTERVAL_MS, () => person.send({ action: 'ListOnline' }));
+    every(SIMULATED_APP_HEARTBEAT_INTERVAL_MS, person.beat);
+    every(SIMULATED_APPS_ASK_WHO_IS_ONLINE_EVERY_MS, () => person.send({ action: 'ListOnline' }));
   }
   function write() {
     const i = randomInt(people.length);

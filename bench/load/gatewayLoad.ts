@@ -47,8 +47,8 @@ export type LoadCommand =
   | { do: 'watch'; seconds: number; who: 'staying' | 'moving' };
 
 const SIMULATED_SENDER_AND_RECEIVER_PAIRS = 40;
-const WEBSOCKET_FRAMES_IN_FLIGHT_PER_CLIENT = 25;
-const DELIVERY_CONFIRMATION_INTERVAL_MS = 500;
+const WEBSOCKET_FRAMES_IN_FLIGHT_PER_TEST_CLIENT = 25;
+const TEST_CLIENT_DELIVERY_CONFIRMATION_INTERVAL_MS = 500;
 /** Stands for the encrypted content of a short message, and is about as long. */
 const ct = 'x'.repeat(800);
 
@@ -104,11 +104,11 @@ async function relay(origin: string) {
       setInterval(() => {
         to.send({ action: 'Heartbeat', data: { client_timestamp: 0, saved } });
         saved = [];
-      }, DELIVERY_CONFIRMATION_INTERVAL_MS),
+      }, TEST_CLIENT_DELIVERY_CONFIRMATION_INTERVAL_MS),
     );
     lines.push({
       fill() {
-        for (let n = 0; n < WEBSOCKET_FRAMES_IN_FLIGHT_PER_CLIENT; n++) send();
+        for (let n = 0; n < WEBSOCKET_FRAMES_IN_FLIGHT_PER_TEST_CLIENT; n++) send();
       },
     });
   }
@@ -134,7 +134,7 @@ async function echo(origin: string) {
   }
   lines = sockets.map((socket) => ({
     fill() {
-      for (let n = 0; n < WEBSOCKET_FRAMES_IN_FLIGHT_PER_CLIENT; n++) socket.send(next());
+      for (let n = 0; n < WEBSOCKET_FRAMES_IN_FLIGHT_PER_TEST_CLIENT; n++) socket.send(next());
     },
   }));
   end = () => {

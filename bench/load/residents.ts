@@ -8,7 +8,7 @@ import {
 } from '../../server/testing/testClient';
 import type { Did } from '../../src/foundation/records';
 
-const HEARTBEAT_INTERVAL_MS = 5_000;
+const SIMULATED_APP_HEARTBEAT_INTERVAL_MS = 5_000;
 const FRIENDS_PER_SIMULATED_PERSON = 10;
 /** How many simulated people each process logs in at the same time. */
 const PARALLEL_TEST_LOGINS = 8;
@@ -37,12 +37,12 @@ function live(one: Resident, others: readonly string[]) {
     askedAt = 0;
   });
   const beat = () => {
-    one.beat = setTimeout(beat, HEARTBEAT_INTERVAL_MS);
+    one.beat = setTimeout(beat, SIMULATED_APP_HEARTBEAT_INTERVAL_MS);
     if (askedAt) return;
     askedAt = performance.now();
     send({ action: 'Heartbeat', data: { client_timestamp: askedAt, saved: [] } });
   };
-  one.beat = setTimeout(beat, randomInt(HEARTBEAT_INTERVAL_MS));
+  one.beat = setTimeout(beat, randomInt(SIMULATED_APP_HEARTBEAT_INTERVAL_MS));
   socket.on('close', () => {
     clearTimeout(one.beat);
     void move(one, others);

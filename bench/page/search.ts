@@ -4,7 +4,7 @@ import { GlobalSearch } from '../../src/messaging/search/GlobalSearch';
 import { encodeRichMessage } from '../../src/protocol/messageEnvelope';
 
 const TIMESTAMP_ID_OF_FIRST_TEST_MESSAGE = 1_767_254_400_000;
-const MAX_SEARCH_RESULTS = 60;
+const MAX_RESULTS_PER_MEASURED_SEARCH = 60;
 const WORDS_FOR_RANDOM_ENGLISH_MESSAGES =
   'the invoice is on kitchen table shall we meet at station tomorrow morning around ten please bring umbrella and map'.split(
     ' ',
@@ -41,7 +41,7 @@ const page = {
       Array.from({ length: messages }, (_, i) => message(TIMESTAMP_ID_OF_FIRST_TEST_MESSAGE + i * 60_000 + chat));
     conversations = Object.fromEntries(Array.from({ length: chats }, (_, chat) => [`did:quor:${chat}`, thread(chat)]));
   },
-  search: (query: string) => GlobalSearch.search(conversations, [], { query, limit: MAX_SEARCH_RESULTS }),
+  search: (query: string) => GlobalSearch.search(conversations, [], { query, limit: MAX_RESULTS_PER_MEASURED_SEARCH }),
 };
 export type SearchBenchPage = typeof page;
 Object.assign(globalThis, { searchBench: page });

@@ -36,7 +36,7 @@ export type CrowdOptions = {
 };
 
 /** People whose gateway has stopped must be connected to another one within this time. */
-const MAX_RECONNECT_TIME_AFTER_GATEWAY_STOP_MS = 15_000;
+const TEST_FAILS_IF_RECONNECTING_TAKES_LONGER_THAN_MS = 15_000;
 const MAX_PROBLEMS_IN_TEST_REPORT = 12;
 const SIMULATED_GATEWAY_FREEZE_MS = 25_000;
 const SIMULATED_DATABASE_DOWNTIME_MS = 40_000;
@@ -157,7 +157,9 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
       if (list.length > MAX_PROBLEMS_IN_TEST_REPORT) problems.push(`and more: ${list.length} ${what} in all`);
     const helpless = (from: number, to: number) =>
       outages.reduce((sum, outage) => sum + Math.max(0, Math.min(to, outage[1]) - Math.max(from, outage[0])), 0);
-    const late = away.filter(({ ms, at }) => ms - helpless(at - ms, at) > MAX_RECONNECT_TIME_AFTER_GATEWAY_STOP_MS);
+    const late = away.filter(
+      ({ ms, at }) => ms - helpless(at - ms, at) > TEST_FAILS_IF_RECONNECTING_TAKES_LONGER_THAN_MS,
+    );
     for (const { ms, who, from, to, at } of late.slice(0, MAX_PROBLEMS_IN_TEST_REPORT))
       problems.push(`${who} was away for ${ms} ms, from ${nameOf(from)} to ${nameOf(to)} at ${secondsAt(at)}`);
     if (late.length > MAX_PROBLEMS_IN_TEST_REPORT) problems.push(`and more: ${late.length} were away for too long`);

@@ -45,11 +45,11 @@ export type Findings = {
   repeats: number;
 };
 
-const MAX_MESSAGES_SENT_TO_PARTNER_AT_ONCE = 5;
+const MAX_MESSAGES_SIMULATED_PERSON_SENDS_AT_ONCE = 5;
 /** On average, a person writes to the group one time in 50, and otherwise sends up to five messages to their partner. */
-const EVERY_NTH_MESSAGE_IS_FOR_GROUP = 50;
-const MAX_RECORDED_MESSAGE_PROBLEMS = 200;
-const MAX_WAIT_FOR_NEXT_MESSAGE_MS = 30_000;
+const SIMULATED_PERSON_WRITES_TO_GROUP_EVERY_NTH_TIME = 50;
+const MAX_MESSAGE_PROBLEMS_RECORDED_BY_TEST = 200;
+const MISSING_TEST_MESSAGES_COUNT_AS_LOST_AFTER_MS = 30_000;
 /** The content of each envelope, about as long as that of a short encrypted message. */
 const ct = 'x'.repeat(800);
 
@@ -118,7 +118,7 @@ function live(i: number) {
   const heard = new Map<Thread, { last: number; missing: Set<number> }>();
   function hear(thread: Thread, n: number, sentAt: number) {
     const trouble = (what: string) => {
-      if (found.troubles.length < MAX_RECORDED_MESSAGE_PROBLEMS)
+      if (found.troubles.length < MAX_MESSAGE_PROBLEMS_RECORDED_BY_TEST)
         found.troubles.push({ what, reader: i, thread, n, on: portOf(client.url), at: Date.now() });
     };
     const known = heard.get(thread) ?? { last: 0, missing: new Set() };
@@ -178,10 +178,10 @@ function live(i: number) {
     heard,
     async write() {
       while (isWriting) {
-        const thread: Thread = `${i} ${Math.random() * EVERY_NTH_MESSAGE_IS_FOR_GROUP < 1 ? 'group' : 'pair'}`;
+        const thread: Thread = `${i} ${Math.random() * SIMULATED_PERSON_WRITES_TO_GROUP_EVERY_NTH_TIME < 1 ? 'group' : 'pair'}`;
         if (!written.has(thread)) written.set(thread, []);
         const count = thread.endsWith('pair')
-          ? 1 + Math.floor(Math.random() * MAX_MESSAGES_SENT_TO_PARTNER_AT_ONCE)
+          ? 1 + Math.floor(Math.random() * MAX_MESSAGES_SIMULATED_PERSON_SENDS_AT_ONCE)
           : 1;
         const first = written.get(thread)!.length + 1;
         await Promise.all(Array.from({ length: count }, (_, k) => deliver(thread, first + k)));
@@ -228,9 +228,12 @@ async function read(written: [Thread, number][]): Promise<Findings> {
         });
     });
   const startedAt = Date.now();
-  while (missing().length && Date.now() - Math.max(lastArrival, startedAt) < MAX_WAIT_FOR_NEXT_MESSAGE_MS)
+  while (
+    missing().length &&
+    Date.now() - Math.max(lastArrival, startedAt) < MISSING_TEST_MESSAGES_COUNT_AS_LOST_AFTER_MS
+  )
     await pause(250);
-  found.troubles.push(...missing().slice(0, MAX_RECORDED_MESSAGE_PROBLEMS));
+  found.troubles.push(...missing().slice(0, MAX_MESSAGE_PROBLEMS_RECORDED_BY_TEST));
   for (const { client } of here) client.dispose();
   return found;
 }

@@ -29,7 +29,7 @@ const TIME_BEFORE_SIMULATED_ATTACK_MS = 20_000;
 /** The average pause between two actions of one person. */
 const AVERAGE_PAUSE_BETWEEN_USER_ACTIONS_MS = 2_000;
 const TEST_PHOTO_BYTES = 30_000;
-const GATEWAY_ANSWER_TIMEOUT_MS = 15_000;
+const GATEWAY_ANSWER_TIMEOUT_IN_ATTACK_TEST_MS = 15_000;
 const MAX_ACCEPTED_SLOWDOWN_DURING_ATTACK_MS = 1_000;
 /** Size of the disk on which PostgreSQL stores its data. */
 const DISK_SIZE_OF_TEST_DATABASE_MB = '1500';
@@ -66,7 +66,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
     /** Waits for the client's next event for which `isIt` returns true. Deletes all recorded events, to save memory. */
     const hear = (isIt: (event: GatewayEvent) => boolean) =>
       new Promise<GatewayEvent>((resolve, reject) => {
-        const timer = setTimeout(() => reject(new Error('no answer')), GATEWAY_ANSWER_TIMEOUT_MS);
+        const timer = setTimeout(() => reject(new Error('no answer')), GATEWAY_ANSWER_TIMEOUT_IN_ATTACK_TEST_MS);
         const { socket, events } = client;
         const look = (data: Buffer) => {
           events.length = 0;
@@ -86,7 +86,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
         client.relay(testEnvelope(client.did, reader.did, { ct: 'x'.repeat(800) }));
         await Promise.race([
           arrived,
-          pause(GATEWAY_ANSWER_TIMEOUT_MS).then(() => Promise.reject(new Error('no text'))),
+          pause(GATEWAY_ANSWER_TIMEOUT_IN_ATTACK_TEST_MS).then(() => Promise.reject(new Error('no text'))),
         ]);
         reader.socket.terminate();
         return startedAt;

@@ -9,7 +9,7 @@ import { groupIdOf } from '../../src/protocol/groups/groupId';
 
 /** Number of messages in each person's mailbox. */
 const MESSAGES_IN_EACH_TEST_MAILBOX = 10;
-const TEST_FILE_BYTES = 750_000;
+const TEST_FILE_STORED_AT_GATEWAY_BYTES = 750_000;
 /** Every fifth person has a copy of their account at the gateway, every seventh has a file there, and so on. */
 const [PEOPLE_PER_COPY, PEOPLE_PER_FILE, PEOPLE_PER_BACKUP, PEOPLE_PER_GROUP] = [5, 7, 200, 100];
 const PARALLEL_TEST_CLIENTS = 40;
@@ -36,7 +36,9 @@ const backupOf = (i: number, did: string) => ({
 });
 /** Random bytes, because real files are encrypted and cannot be compressed either. */
 const fileOf = (i: number) =>
-  createCipheriv('aes-256-ctr', seedOf(`file ${i}`), Buffer.alloc(16)).update(Buffer.alloc(TEST_FILE_BYTES));
+  createCipheriv('aes-256-ctr', seedOf(`file ${i}`), Buffer.alloc(16)).update(
+    Buffer.alloc(TEST_FILE_STORED_AT_GATEWAY_BYTES),
+  );
 const messageTo = (i: number, n: number) => ({ ct: `${i} ${n} ${'x'.repeat(800)}` });
 
 async function each(count: number, run: (i: number) => Promise<void>) {

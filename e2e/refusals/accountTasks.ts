@@ -17,7 +17,7 @@ export const accountTasks: Tasks = {
     },
     without: 'settings',
     refusal: DISK_FULL_TEXT,
-    isDone: isStored('halvex_app_lock_v1', 'hash'),
+    isDone: (page) => isStored(page, 'halvex_app_lock_v1', 'hash'),
   },
   'turn on notifications': {
     async act(page) {
@@ -39,7 +39,7 @@ export const accountTasks: Tasks = {
     done: 'Encrypted cloud backup completed successfully',
     without: 'gateway POST /backup/upload',
     refusal: 'Cloud backup failed — try again later',
-    isDone: isStored('halvex_cloud_backup_meta_v1', 'did'),
+    isDone: (page) => isStored(page, 'halvex_cloud_backup_meta_v1', 'did'),
   },
   'clear the cache': {
     async act(page) {

@@ -1,4 +1,5 @@
 import { attach, inMessageMenu, message, openThread, share, write } from '../steps';
+import { newName } from './newName';
 import { COPY_FAILED_TEXT, DISK_FULL_TEXT, hasRow, press, type Tasks } from './task';
 
 /** What users do in a conversation, as test cases for `refusals.test.ts`. */
@@ -6,11 +7,11 @@ export const chatTasks: Tasks = {
   'write a message': {
     async act(page, { friend }) {
       await openThread(page, friend.name);
-      await write(page, 'first light');
+      await write(page, newName.choose());
     },
     without: 'disk',
     refusal: DISK_FULL_TEXT,
-    isDone: hasRow('first light'),
+    isDone: (page) => hasRow(page, newName.get()),
   },
   'unsend a message': {
     async prepare(page, { friend }) {
@@ -47,11 +48,15 @@ export const chatTasks: Tasks = {
   'send a photo': {
     async act(page, { friend }) {
       await openThread(page, friend.name);
-      await attach(page, 'Photos', { name: 'sky.png', mimeType: 'image/png', buffer: await page.screenshot() });
+      await attach(page, 'Photos', {
+        name: `${newName.choose()}.png`,
+        mimeType: 'image/png',
+        buffer: await page.screenshot(),
+      });
     },
     without: 'disk',
     refusal: DISK_FULL_TEXT,
-    isDone: hasRow('sky.'),
+    isDone: (page) => hasRow(page, newName.get()),
   },
   'record a voice note': {
     async act(page, { friend }) {

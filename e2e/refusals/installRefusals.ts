@@ -1,5 +1,5 @@
 /** Records all requests, writes and permissions of a page, and refuses those whose names begin with an entry of `refused`. */
-type Gate = { asked: string[]; refused: string[]; said: string[] };
+type Gate = { asked: string[]; refused: string[]; said: string[]; alerts: string[] };
 declare global {
   interface Window {
     gate: Gate;
@@ -8,7 +8,7 @@ declare global {
 
 /** Runs in each page before the app does. */
 export function installRefusals(): void {
-  const gate: Gate = { asked: [], refused: [], said: [] };
+  const gate: Gate = { asked: [], refused: [], said: [], alerts: [] };
   window.gate = gate;
   function pass(name: string): boolean {
     if (!gate.asked.includes(name)) gate.asked.push(name);
@@ -97,9 +97,11 @@ export function installRefusals(): void {
 
   // Record the notices on the screen, because some of them disappear within seconds.
   const listen = () => {
-    for (const { textContent, ariaLabel } of document.querySelectorAll('[role=alert], [role=status], button')) {
-      const text = textContent || ariaLabel;
-      if (text && !gate.said.includes(text)) gate.said.push(text);
+    for (const element of document.querySelectorAll('[role=alert], [role=status], button')) {
+      const text = element.textContent || element.ariaLabel;
+      if (!text) continue;
+      if (!gate.said.includes(text)) gate.said.push(text);
+      if (element.role === 'alert' && !gate.alerts.includes(text)) gate.alerts.push(text);
     }
   };
   new MutationObserver(listen).observe(document, { subtree: true, childList: true, characterData: true });

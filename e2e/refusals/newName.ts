@@ -1,5 +1,5 @@
 let last = '';
-/** A unique name that a test gives to a group or to the user. It is also a valid handle. */
+/** A unique name that a test gives to a group, a file or the user, or writes in a message. It is also a valid handle. */
 export const newName = {
   get: () => last,
   choose() {

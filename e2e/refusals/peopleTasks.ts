@@ -1,4 +1,5 @@
 import { openThread } from '../steps';
+import { newName } from './newName';
 import { COPY_FAILED_TEXT, DISK_FULL_TEXT, hasRow, isStored, openSheet, press, type Tasks } from './task';
 
 /** What users do with friends and groups, as test cases for `refusals.test.ts`. */
@@ -45,7 +46,7 @@ export const peopleTasks: Tasks = {
     done: 'Whiteboard snapshot sent to chat',
     without: 'disk',
     refusal: DISK_FULL_TEXT,
-    isDone: hasRow('whiteboard-'),
+    isDone: (page) => hasRow(page, 'whiteboard-'),
   },
   'publish a post': {
     async act(page) {
@@ -55,11 +56,11 @@ export const peopleTasks: Tasks = {
         .getByRole('button', { name: /^Moments/ })
         .click();
       await page.getByRole('button', { name: 'Post Moment' }).first().click();
-      await page.getByPlaceholder('Share a moment').fill('Lake day');
+      await page.getByPlaceholder('Share a moment').fill(newName.choose());
       await press(page, 'Post');
     },
     without: 'settings',
     refusal: 'This device has no room left, so nothing was posted',
-    isDone: isStored('halvex_moments_posts_v1', 'Lake day'),
+    isDone: (page) => isStored(page, 'halvex_moments_posts_v1', newName.get()),
   },
 };

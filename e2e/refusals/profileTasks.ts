@@ -31,8 +31,7 @@ export const profileTasks: Tasks = {
     },
     without: 'disk',
     refusal: DISK_FULL_TEXT,
-    isDone: async (page) =>
-      (await appIn(page)).evaluate(({ store }) => Boolean(store.get().myWaitingPhoto ?? store.get().myAvatarPhoto)),
+    isDone: async (page) => (await appIn(page)).evaluate(({ store }) => store.get().myAvatarPhoto !== null),
   },
   'choose another handle after a conflict': {
     prepare: async (page) =>

@@ -21,8 +21,8 @@ export type Task = {
   without: string;
   refusal: string;
   /**
-   * Checks after a reload whether the user action has really succeeded. Called if the screen reports success although something was refused
-   * to the app. Without this function, the test believes the screen.
+   * Checks whether the user action has really succeeded. The test compares this with what the screen has reported, also after a reload.
+   * Without this function, the test believes the screen.
    */
   isDone?(page: Page): Promise<boolean>;
 };
@@ -30,13 +30,16 @@ export type Task = {
 export type Tasks = Readonly<Record<string, Task>>;
 
 export const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
-export const hasRow = (text: string) => async (page: Page) =>
+/** Whether a chat has a message with this text that has not failed. */
+export const hasRow = async (page: Page, text: string) =>
   (await appIn(page)).evaluate(
     ({ store }, text) =>
-      Object.values(store.get().conversations).some((rows) => rows.some((row) => row.text.includes(text))),
+      Object.values(store.get().conversations)
+        .flat()
+        .some((row) => row.status !== 'failed' && row.text.includes(text)),
     text,
   );
-export const isStored = (name: string, text: string) => (page: Page) =>
+export const isStored = (page: Page, name: string, text: string) =>
   page.evaluate(([name, text]) => localStorage.getItem(name!)?.includes(text!) === true, [name, text]);
 
 /** Opens a sheet. If the sheet is about a group, it shows the one whose chat is open. */

@@ -7,9 +7,9 @@ import { startGateway } from '../../server/gateway';
 export type StormGateway = Awaited<ReturnType<typeof openGateway>>;
 
 /** The gateway writes messages to its disk within this time after accepting them, also on a busy machine. */
-const MAX_TIME_TO_WRITE_MESSAGE_TO_DISK_MS = 1_000;
+const GATEWAY_STORES_MESSAGE_ON_DISK_WITHIN_MS = 1_000;
 /** If an app sends a message again within this time after the gateway was killed, all readers see the same time for the message. */
-const RESENT_MESSAGE_KEEPS_TIMESTAMP_WITHIN_MS = 60_000;
+const MESSAGE_KEEPS_TIMESTAMP_IF_RESENT_WITHIN_MS = 60_000;
 
 export async function openGateway() {
   let dataDir = mkdtempSync(join(tmpdir(), 'halvex-storm-'));
@@ -50,8 +50,8 @@ export async function openGateway() {
       return killedAt.some(
         (at) =>
           first <= at &&
-          at - first < MAX_TIME_TO_WRITE_MESSAGE_TO_DISK_MS &&
-          second - first > RESENT_MESSAGE_KEEPS_TIMESTAMP_WITHIN_MS,
+          at - first < GATEWAY_STORES_MESSAGE_ON_DISK_WITHIN_MS &&
+          second - first > MESSAGE_KEEPS_TIMESTAMP_IF_RESENT_WITHIN_MS,
       );
     },
     advance(ms: number) {

@@ -13,7 +13,7 @@ type Pair = readonly [client: Duplex, gateway: Socket];
 export type Line = Awaited<ReturnType<typeof openLine>>;
 
 const GATEWAY_HOST = '::1';
-const APP_FILE_REQUEST_RETRY_DELAY_MS = 100;
+const TEST_PROXY_RETRIES_APP_FILE_REQUEST_AFTER_MS = 100;
 
 export async function openLine(gatewayPort: () => number) {
   const connections = new Set<Pair>();
@@ -38,7 +38,8 @@ export async function openLine(gatewayPort: () => number) {
       given.pipe(answer);
     });
     passed.on('error', () => {
-      if (!answer.headersSent && isFile(asked)) setTimeout(() => pass(asked, answer), APP_FILE_REQUEST_RETRY_DELAY_MS);
+      if (!answer.headersSent && isFile(asked))
+        setTimeout(() => pass(asked, answer), TEST_PROXY_RETRIES_APP_FILE_REQUEST_AFTER_MS);
       else answer.destroy();
     });
     asked.pipe(passed);

@@ -5,9 +5,9 @@ import { type Device, type Row, sendPicture } from './device';
 import type { StormGateway } from './gateway';
 import type { Room } from './rooms';
 
-const MESSAGES_SENT_WHILE_OFFLINE = 30;
+const MESSAGES_SENT_WHILE_RECIPIENT_OFFLINE = 30;
 const PROBABILITY_THAT_MESSAGE_IS_PHOTO = 0.15;
-const MESSAGE_ARRIVAL_TIMEOUT_MS = 90_000;
+const ALL_MESSAGES_ON_NEW_PHONE_TIMEOUT_MS = 90_000;
 
 type Deps = {
   random(): number;
@@ -21,15 +21,15 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
   const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
   const oneOf = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;
   const open = rooms.filter(({ people }) => people.includes(reader));
-  const written = Array.from({ length: MESSAGES_SENT_WHILE_OFFLINE }, (_, i) => {
+  const written = Array.from({ length: MESSAGES_SENT_WHILE_RECIPIENT_OFFLINE }, (_, i) => {
     const room = oneOf(open);
     const writer = oneOf(room.people.filter((person) => person !== reader));
     return { text: `since then ${i + 1}`, room, writer, isPhoto: random() < PROBABILITY_THAT_MESSAGE_IS_PHOTO };
   });
   const writers = [...new Set(written.map(({ writer }) => writer))];
   const [killsAt, cutsAt, closesAfterMs] = [
-    random() * 2 * MESSAGES_SENT_WHILE_OFFLINE,
-    random() * 2 * MESSAGES_SENT_WHILE_OFFLINE,
+    random() * 2 * MESSAGES_SENT_WHILE_RECIPIENT_OFFLINE,
+    random() * 2 * MESSAGES_SENT_WHILE_RECIPIENT_OFFLINE,
     random() * 3_000,
   ];
 
@@ -81,7 +81,7 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
       }
     return problems;
   }
-  const end = Date.now() + MESSAGE_ARRIVAL_TIMEOUT_MS;
+  const end = Date.now() + ALL_MESSAGES_ON_NEW_PHONE_TIMEOUT_MS;
   let problems = await look();
   while (problems.length && Date.now() < end) {
     await wait(200);

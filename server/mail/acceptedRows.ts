@@ -11,11 +11,11 @@ import type { Query } from '../store/store';
 import { storedLimits } from '../storedLimits';
 
 const DAY_MS = 86_400_000;
-const ENVELOPE_FLOOD_CHECK_INTERVAL_MS = 10_000;
+const DELETE_OLD_ROWS_OF_FLOODING_NETWORKS_INTERVAL_MS = 10_000;
 /**
  * An IP network counts as flooding the gateway when its envelopes fill more than this share of the rows that the table `accepted` may have.
  */
-const FLOODING_NETWORK_MIN_SHARE_OF_ENVELOPES = 1 / 10;
+const FLOODING_NETWORK_MIN_SHARE_OF_MAX_ACCEPTED_ROWS = 1 / 10;
 
 /**
  * An IP network that floods the gateway. `source` is its number in the table `accepted`. `parts` divides its rows by time, the oldest first:
@@ -40,7 +40,7 @@ export function createAcceptedRows(
   const floods = new Map<string, Flood>();
   chores.every(DAY_MS, () => counts.clear());
 
-  chores.every(ENVELOPE_FLOOD_CHECK_INTERVAL_MS, async () => {
+  chores.every(DELETE_OLD_ROWS_OF_FLOODING_NETWORKS_INTERVAL_MS, async () => {
     for (const [network, flood] of floods) {
       const { source, parts, deletedUntil } = flood;
       let until = 0;
@@ -86,7 +86,7 @@ export function createAcceptedRows(
       }
       const count = (counts.get(network) ?? 0) + deliveries;
       counts.set(network, count);
-      if (count > most * FLOODING_NETWORK_MIN_SHARE_OF_ENVELOPES) {
+      if (count > most * FLOODING_NETWORK_MIN_SHARE_OF_MAX_ACCEPTED_ROWS) {
         counts.delete(network);
         const parts = [{ until: clock.now(), count }];
         floods.set(network, { source: randomInt(1, 2 ** 31), total: count, deletedUntil: 0, parts });

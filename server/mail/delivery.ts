@@ -58,7 +58,7 @@ type Flow = {
   confirmedEarly: Set<string>;
   /** How many ids were in `unconfirmed` and `confirmedEarly` together when the gateway last calculated how much memory they use. */
   countedIds: number;
-  /** When the app last sent something that shows that it is running, such as a heartbeat. */
+  /** When the app last sent a heartbeat. While older envelopes are still being sent to it, an answered ping counts, too. */
   heardAt: number;
   /**
    * When the browser last answered a ping. This does not prove that the app is running, because browsers also answer for a page that is
@@ -82,7 +82,7 @@ const EXTRA_BYTES_IN_FLIGHT_FOR_FRIENDS_ENVELOPES = 1_000_000;
  */
 const MAX_SIZE_OF_ENVELOPE_SENT_DESPITE_OVERLOAD_BYTES = 4_096;
 /** The delivery ids that the gateway creates are shorter than this. If a client confirms a longer one, it is ignored. */
-const MAX_DELIVERY_ID_LENGTH = 100;
+const IGNORE_CONFIRMED_DELIVERY_IDS_LONGER_THAN = 100;
 /** How much memory one delivery id uses. */
 const ESTIMATED_MEMORY_PER_DELIVERY_ID_BYTES = 200;
 /**
@@ -135,7 +135,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   function removeConfirmed(flow: Flow, ids: readonly unknown[]) {
     const deliveries: Delivered[] = [];
     for (const id of ids) {
-      if (typeof id !== 'string' || id.length > MAX_DELIVERY_ID_LENGTH) continue;
+      if (typeof id !== 'string' || id.length > IGNORE_CONFIRMED_DELIVERY_IDS_LONGER_THAN) continue;
       const n = flow.unconfirmed.get(id);
       if (n !== undefined) deliveries.push([id, n]);
       else if (flow.stage !== 'live' && flow.confirmedEarly.size < memoryLimits.namedEarly.most)
@@ -333,8 +333,8 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     },
 
     /**
-     * Sends a new envelope on each connection that has already got all earlier ones. All other connections get it later, when it is read
-     * from the mailbox.
+     * Sends a new envelope on each connection that has already got all earlier ones and can carry more now. All other connections get it
+     * later, when it is read from the mailbox.
      */
     sendToConnected(item: MailboxItem, recipient: Did, n: number) {
       for (const connection of sockets().of(recipient)) {

@@ -21,14 +21,14 @@ import { createRepeats } from './repeats';
  * After a crash of the gateway, apps send unconfirmed messages again. If one arrives within this time after it was first accepted, it keeps
  * its first time. With a longer limit, people could insert messages above answers that others have already written.
  */
-const RESENT_MESSAGE_KEEPS_TIMESTAMP_WITHIN_MS = 60_000;
+const MESSAGE_KEEPS_TIMESTAMP_IF_RESENT_WITHIN_MS = 60_000;
 /**
  * Returns the time for an envelope that an app sends again after a crash of the gateway, when some recipients already have it. `takenAt` is
  * when it was first accepted. If that was not long ago, the envelope keeps this time, so that it has the same place in the conversation for
  * all readers.
  */
 export const timeWhenSentAgain = (acceptedAt: number, takenAt: number): number =>
-  acceptedAt - takenAt < RESENT_MESSAGE_KEEPS_TIMESTAMP_WITHIN_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
+  acceptedAt - takenAt < MESSAGE_KEEPS_TIMESTAMP_IF_RESENT_WITHIN_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
 
 export type Call = { id: string; action: string; mode: 'audio' | 'video' };
 /** What the gateway needs to know about an envelope to send its recipient a push notification. */
@@ -37,7 +37,7 @@ export type Wake = {
   /** The id of the group to which the envelope was sent. The sender has named it, and the gateway has not checked it. */
   group?: string;
   call?: Call;
-  /** Whether the sender wants to be told if the recipient is away. */
+  /** Whether the sender is told if the recipient is away. */
   tellSender: boolean;
   /** True if the envelope is a friend request. */
   isRequest?: true;
@@ -145,8 +145,8 @@ export type Mailbox = {
    */
   isNext(sent: number, n: number): boolean;
   /**
-   * Sets the callback for news from other gateways: one of them has stored envelopes for this person, up to number `n`. `isUnsure`: the
-   * database may have lost envelopes in a crash, and may give their numbers to new ones.
+   * Sets the callback for new envelopes that have to be read from the mailbox, for example because another gateway has stored them. `n` is
+   * the number of the last one. `isUnsure`: the database may have lost envelopes in a crash, and may give their numbers to new ones.
    */
   onNews(run: (recipient: Did, n: number, isUnsure?: boolean) => void): void;
   /** Call this when a connection of this person has ended. After the last one, no more envelopes are read for this person. */
@@ -188,8 +188,8 @@ export const fingerprintOf = (item: { key: string }, recipient: Did): string =>
 
 /**
  * A short text by which the gateway recognises an envelope, made from its sender and its id. Ids of our own apps are random, and are used
- * as they are, because hashing them would take a tenth of the gateway's work. All other ids are hashed. Texts with and without a hash have
- * different lengths, so they are never equal.
+ * as they are, because hashing them would take a tenth of the gateway's work. All other ids are hashed. If there is no id, the whole
+ * envelope is hashed. Texts with and without a hash have different lengths, so they are never equal.
  */
 export function envelopeKey(sender: Did, id: unknown, envelope: string): string {
   if (typeof id === 'string' && /^[\w-]{22}$/.test(id)) return [sender.slice(-16), id].join('');
@@ -258,9 +258,9 @@ export function createMailbox(deps: Deps): OwnMailbox {
   let held: (Held | undefined)[] = [];
   let firstHeld = 0;
   /**
-   * For each envelope to several people in the database: its size, and how many recipients have confirmed it since the last commit. Its
-   * number of readers is only changed with the next commit, because each change writes the whole envelope again, and most members of a
-   * group confirm an envelope at nearly the same time.
+   * For each envelope in the database that was removed from a mailbox since the last commit: its size, and from how many mailboxes it was
+   * removed. Its number of readers is only changed with the next commit, because each change writes the whole envelope again, and most
+   * members of a group confirm an envelope at nearly the same time.
    */
   const lost = new Map<number, { size: number; readers: number }>();
   const repeats = createRepeats({ sqlite, chores, clock });

@@ -36,7 +36,10 @@ export type MailFacts = {
   strange(recipient: Did): Row[];
   /** Whether the recipient has the sender in their list of friends. */
   isFriend(sender: Did, recipient: Did): boolean;
-  /** Whether the owner of the mailbox has ever connected to a gateway. */
+  /**
+   * Whether the owner of the mailbox has ever connected to a gateway: they are connected now, or have published keys, as apps do after a
+   * login.
+   */
   isKnown(recipient: Did): boolean;
 };
 
@@ -44,7 +47,7 @@ export type MailFacts = {
  * An envelope that causes no notification is either a signal or a piece of a file. If it is larger than this, it is a piece of a file.
  * These are removed first, because a piece is worthless without the others.
  */
-export const ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES = 32_768;
+export const SILENT_ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES = 32_768;
 /**
  * At most this many envelopes of one kind, such as signals, are removed from a full mailbox to make space for a new envelope. Without this
  * limit, a sender who writes to hundreds of full mailboxes would make the database read a million rows, and other senders would have to
@@ -76,7 +79,7 @@ export function factsFrom(sqlite: Sqlite): Omit<MailFacts, 'isKnown'> & { hasKey
     FROM mail WHERE recipient = ?`);
   const expired = sqlite.read<Row>('SELECT letter, size FROM mail WHERE recipient = ? AND expires_at <= ?');
   const quiet = sqlite.read<Row>(`
-    SELECT letter, size FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES} DESC, letter
+    SELECT letter, size FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${SILENT_ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES} DESC, letter
     LIMIT ${MAX_ENVELOPES_REMOVED_FROM_FULL_MAILBOX}`);
   const strange = sqlite.read<Row>(
     `SELECT letter, size FROM mail WHERE recipient = ? AND strange = 1 ORDER BY letter DESC LIMIT ${MAX_ENVELOPES_REMOVED_FROM_FULL_MAILBOX}`,

@@ -44,7 +44,7 @@ const MAX_ENVELOPE_IDS_PER_HEARTBEAT_ANSWER = 10_000;
  */
 const ENVELOPE_IDS_ADDED_BETWEEN_MEMORY_ESTIMATES = 100;
 const ESTIMATED_MEMORY_PER_ENVELOPE_ID_BYTES = 500;
-const ENVELOPE_STORING_FAILURE_REMEMBERED_FOR_MS = 3_600_000;
+const REFUSE_ENVELOPE_IF_STORING_FAILS_AGAIN_WITHIN_MS = 3_600_000;
 /**
  * How many full mailboxes one sender is told about in a minute. The gateway remembers each notice, so that it does not repeat it. Without a
  * limit, envelopes to thousands of invented people would fill its memory.
@@ -54,11 +54,13 @@ const MAX_FULL_MAILBOX_NOTICES_TO_SENDER_PER_MINUTE = 100;
  * If one IP address sends more envelopes than this to full mailboxes within a minute, the gateway logs the address. A long envelope counts
  * as several.
  */
-const MAX_ENVELOPES_TO_FULL_MAILBOXES_BEFORE_WARNING = 100;
-/** How many characters an envelope may have for the id of a group, for the id of a call, and for the kind of a call signal. */
-const MAX_GROUP_ID_LENGTH = 100;
-const MAX_CALL_ID_LENGTH = 100;
-const MAX_CALL_SIGNAL_KIND_LENGTH = 20;
+const LOG_IP_ADDRESS_AFTER_ENVELOPES_TO_FULL_MAILBOXES = 100;
+/**
+ * For push notifications, the gateway notes these fields of an envelope, cut to so many characters. The envelope itself stays unchanged.
+ */
+const GROUP_ID_FOR_PUSH_CUT_TO_LENGTH = 100;
+const CALL_ID_FOR_PUSH_CUT_TO_LENGTH = 100;
+const CALL_SIGNAL_KIND_FOR_PUSH_CUT_TO_LENGTH = 20;
 
 type Deps = {
   mailbox: Mailbox;
@@ -76,8 +78,8 @@ type Deps = {
  */
 function callOf(envelope: Fields): Call | undefined {
   const [id, action] = [
-    readText(envelope.call_id, MAX_CALL_ID_LENGTH),
-    readText(envelope.call_action, MAX_CALL_SIGNAL_KIND_LENGTH),
+    readText(envelope.call_id, CALL_ID_FOR_PUSH_CUT_TO_LENGTH),
+    readText(envelope.call_action, CALL_SIGNAL_KIND_FOR_PUSH_CUT_TO_LENGTH),
   ];
   if (envelope.kind !== 'call' || id === undefined || action === undefined) return undefined;
   return { id, action, mode: envelope.mode === 'video' ? 'video' : 'audio' };
@@ -94,8 +96,8 @@ type Notes = {
   /** The ids of envelopes that were refused since the last answer to a heartbeat. */
   refused?: string[];
   /**
-   * The ids of messages that were accepted since the last answer to a heartbeat, each with its time. A message that was sent again has the
-   * time at which it was first accepted.
+   * Tells the sender's app which messages and important signals were accepted since the last answer to a heartbeat, and when. Those
+   * accepted while the gateway doubted its clock are left out. A message that was sent again has the time at which it was first accepted.
    */
   taken?: [id: string, takenAt: number][];
 };
@@ -103,8 +105,8 @@ type Notes = {
 export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, now, report }: Deps) {
   const fullNotices = createQuota(1, 60_000, now);
   const noticesTo = createQuota(MAX_FULL_MAILBOX_NOTICES_TO_SENDER_PER_MINUTE, 60_000, now);
-  const intoFull = createQuota(MAX_ENVELOPES_TO_FULL_MAILBOXES_BEFORE_WARNING, 60_000, now);
-  const failures = createQuota(1, ENVELOPE_STORING_FAILURE_REMEMBERED_FOR_MS, now);
+  const intoFull = createQuota(LOG_IP_ADDRESS_AFTER_ENVELOPES_TO_FULL_MAILBOXES, 60_000, now);
+  const failures = createQuota(1, REFUSE_ENVELOPE_IF_STORING_FAILS_AGAIN_WITHIN_MS, now);
   const notes = new WeakMap<Connection, Notes>();
 
   function notesFor(connection: Connection): Notes {
@@ -198,7 +200,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
       : {
           sender: from.did,
           // If the envelope is a message to a group or an invitation to one: the id of the group.
-          group: readText(envelope.group_id, MAX_GROUP_ID_LENGTH),
+          group: readText(envelope.group_id, GROUP_ID_FOR_PUSH_CUT_TO_LENGTH),
           call,
           tellSender: tellsSender,
           isRequest: envelope.type === 'FRIEND_REQUEST' || undefined,

@@ -11,7 +11,7 @@ import type { Delivered, Mailbox, Wake } from './mailbox';
 
 /** An open connection of a person to whom unconfirmed envelopes were sent. */
 type Reader = {
-  /** When the app last sent something that shows that it is running, such as a heartbeat. */
+  /** When the app last sent a heartbeat. While older envelopes are still being sent to it, an answered ping counts, too. */
   heardAt: number;
   /**
    * When the browser last answered a ping. This does not prove that the app is running, because browsers also answer for a page that is

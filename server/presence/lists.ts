@@ -24,7 +24,7 @@ const ENDED_GATEWAY_PRESENCE_CLEANUP_INTERVAL_MS = 600_000;
  * For people with the mode "fuzzy", the time when they were last online is stored too early by a random amount, up to this. It has to be
  * less than an hour. Otherwise a person who has just left would already appear as away for longer than an hour.
  */
-const MAX_RANDOM_SHIFT_OF_LAST_SEEN_MS = 50 * 60_000;
+const MAX_RANDOM_SHIFT_OF_FUZZY_LAST_SEEN_MS = 50 * 60_000;
 
 /**
  * A row of a query: how the presence of the person `did` appears to the person `viewer`. `is_friend` is null if the query did not look up
@@ -43,8 +43,8 @@ type ListTable = 'visible' | 'other_friends';
 /** How a person's new list of friends differs from the stored one: who is no longer in it (`gone`), and who was added. */
 type Difference = { gone: Did[]; added: Did[] };
 /**
- * What changes in the stored lists when a person chooses who may see them online. `isNarrower`: some people are no longer allowed to see
- * whether this person is online.
+ * What changes in the stored lists when a person chooses who may see them online. `isNarrower`: the person has removed others from the list
+ * or has changed the mode, so some of those who saw this person online are perhaps no longer allowed to.
  */
 type Change = {
   visible: Difference;
@@ -197,8 +197,9 @@ export function createLists({
     },
 
     /**
-     * Returns how the presence of these people appears to everybody who is connected and may see it. `isOld`: these people have only
-     * connected or disconnected, and have not changed their lists of friends. Then the query need not look up who is a friend.
+     * Returns how the presence of these people appears to everybody who may see it and is connected to this gateway. If there is only one
+     * gateway, people who are not connected are included. `isOld`: these people have only connected or disconnected, and have not changed
+     * their lists of friends. Then the query need not look up who is a friend.
      */
     viewersOf: (dids: readonly Did[], isOld: boolean) =>
       query<Row>(isOld ? ask.oldViewers : ask.viewers, JSON.stringify(dids)),
@@ -217,7 +218,7 @@ export function createLists({
       query(
         `UPDATE presence SET last_seen = CASE mode WHEN 'fuzzy' THEN CAST(? AS BIGINT) ELSE CAST(? AS BIGINT) END
          WHERE did IN (SELECT value FROM json_each(?))`,
-        at - Math.floor(random() * MAX_RANDOM_SHIFT_OF_LAST_SEEN_MS),
+        at - Math.floor(random() * MAX_RANDOM_SHIFT_OF_FUZZY_LAST_SEEN_MS),
         at,
         JSON.stringify(dids),
       ),

@@ -70,9 +70,14 @@ const PRESENCE_MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfi
 type Change = {
   /** The person has connected to this gateway or disconnected from it, or has changed here who may see them online. */
   isOurs: boolean;
-  /** Another gateway has reported that the person has connected, disconnected, or changed who may see them online. */
+  /**
+   * Another gateway has reported that the person has connected, disconnected, or changed who may see them online. Also true if that gateway
+   * has ended, or if the person disconnected while their list of friends was being written.
+   */
   isHeard: boolean;
-  /** Some people are no longer allowed to see whether this person is online. */
+  /**
+   * Some people are perhaps no longer allowed to see whether this person is online: the person has removed them, or has changed the mode.
+   */
   isNarrower: boolean;
   /** The person has just gone offline: the last connection that made them visible has ended. */
   hasLeft: boolean;

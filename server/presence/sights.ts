@@ -21,11 +21,11 @@ export type Person = {
    */
   shown: Set<Connection>;
   mode?: PresenceMode;
-  /** The people whose presence this person can see. Undefined until they are looked up for the first time. */
+  /** The people whose presence this person can see, the same on all connections. Undefined until they are looked up for the first time. */
   sees?: Map<Did, Sight>;
   /**
-   * Pending while the gateway handles a change of this person's presence settings. If the person asks meanwhile who is online, the answer
-   * is sent afterwards.
+   * Pending while the gateway handles a change of this person's presence settings, or looks up for the first time whom they can see. If the
+   * person asks meanwhile who is online, the answer is sent afterwards.
    */
   work?: Promise<void>;
   /** When the gateway last stored in the database that this person is online. */
@@ -133,8 +133,8 @@ export function createSights({ now, tell }: Deps) {
     /** Returns the event with the list of people who are online, as JSON text, and the length of the list. `did`: who gets the event. */
     listFor(did: Did): { text: string; length: number } {
       const sees = people.get(did)?.sees ?? new Map<Did, Sight>();
-      // The answer that says who is online is put together as text, because every app requests it every few seconds, and `JSON.stringify`
-      // would take twice as long.
+      // The answer that says who is online is put together as text, because every open app requests it every 15 seconds, and
+      // `JSON.stringify` would take twice as long.
       let peers = '';
       let presence = '';
       for (const [other, sight] of sees) {

@@ -7,7 +7,7 @@ import type { GatewayAction, GatewayEvent } from '../../src/gateway/wire';
 export type TestIdentity = { did: Did; identityKey: string; privateKey: KeyObject };
 export type EventOf<E extends GatewayEvent['event']> = Extract<GatewayEvent, { event: E }>;
 
-const WAIT_FOR_GATEWAY_EVENT_TIMEOUT_MS = 120_000;
+const GATEWAY_EVENT_TIMEOUT_IN_TESTS_MS = 120_000;
 
 /** The bytes that come before an Ed25519 private key in the format PKCS #8. */
 const ED25519_PRIVATE_KEY_PKCS8_PREFIX = Buffer.from('302e020100300506032b657004220420', 'hex');
@@ -87,7 +87,7 @@ export function openTestSocket(origin: string, options: ClientOptions = {}) {
         const timer = setTimeout(() => {
           waiting.delete(look);
           reject(new Error(`no ${kind} came; got ${events.map((one) => one.event).join(', ')}`));
-        }, WAIT_FOR_GATEWAY_EVENT_TIMEOUT_MS);
+        }, GATEWAY_EVENT_TIMEOUT_IN_TESTS_MS);
         waiting.add(look);
         look();
       });

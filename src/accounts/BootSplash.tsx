@@ -8,7 +8,7 @@ import entrance from './entrance.module.css';
 
 const SPLASH_LOGO_PATH = './logo-mark.png';
 const WELCOME_SLIDE_INTERVAL_MS = 2_400;
-const OPEN_APP_AUTOMATICALLY_AFTER_MS = 3_200;
+const LEAVE_WELCOME_SCREEN_AUTOMATICALLY_AFTER_MS = 3_200;
 
 type Slide = { Icon: LucideIcon; title: TextKey; text: TextKey; badge: TextKey; tone: string };
 const SPLASH_SLIDES: readonly Slide[] = [
@@ -41,7 +41,10 @@ type Props = {
   onRetry?(): void;
   /** Opens the sign-in screen, where an account can be restored even if this device's own data cannot be used. */
   onRestore?(): void;
-  /** Opens the app. Called by the button, or automatically after `OPEN_APP_AUTOMATICALLY_AFTER_MS`. Passing another function restarts that timer. */
+  /**
+   * Leaves the welcome screen, to sign up or in. Called by its button, or automatically after `LEAVE_WELCOME_SCREEN_AUTOMATICALLY_AFTER_MS`. Passing
+   * another function restarts that timer.
+   */
   onEnter?(): void;
   enterLabel?: string;
 };
@@ -63,7 +66,7 @@ export function BootSplash(props: Props) {
   }, []);
 
   useEffect(() => {
-    const timer = onEnter && setTimeout(onEnter, OPEN_APP_AUTOMATICALLY_AFTER_MS);
+    const timer = onEnter && setTimeout(onEnter, LEAVE_WELCOME_SCREEN_AUTOMATICALLY_AFTER_MS);
     return () => clearTimeout(timer);
   }, [onEnter]);
 

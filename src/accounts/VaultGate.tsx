@@ -29,8 +29,8 @@ type Props = {
   /** Called once, when the vault is open. The parent component then removes the sign-in screen. */
   onSuccess(data: VaultData): void;
   /**
-   * A component that preloads the next screen. While a new user chooses a handle, it is drawn only after the directory has answered that
-   * the handle is free. Otherwise the download would delay that answer.
+   * A component that preloads the next screen. While a new user chooses a handle, it is drawn only after the app has checked whether the
+   * handle is free. Otherwise the download would delay this check.
    */
   children?: ReactNode;
 };

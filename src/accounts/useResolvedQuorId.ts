@@ -4,7 +4,7 @@ import { isEncryptedPayload } from '../vault/migrationLink';
 import { isPrivateKey, sanitizeMnemonic } from '../vault/secretText';
 import { resolveQuorId } from './resolveQuorId';
 
-const RECOVERY_PHRASE_CHECK_DEBOUNCE_MS = 150;
+const FIND_ACCOUNT_OF_TYPED_PHRASE_DEBOUNCE_MS = 150;
 const HANDLE_LOOKUP_RETRY_INTERVAL_MS = 3_000;
 
 /**
@@ -41,7 +41,7 @@ export function useResolvedQuorId(text: string, onResolved: (quorId: string) => 
     const look = async () => {
       if (!(await resolve(() => isCurrent)) && isCurrent) timer = setTimeout(look, HANDLE_LOOKUP_RETRY_INTERVAL_MS);
     };
-    let timer = setTimeout(look, RECOVERY_PHRASE_CHECK_DEBOUNCE_MS);
+    let timer = setTimeout(look, FIND_ACCOUNT_OF_TYPED_PHRASE_DEBOUNCE_MS);
     return () => {
       isCurrent = false;
       clearTimeout(timer);

@@ -69,7 +69,7 @@ test('the first date or time in a question is found', () => {
   expect(times).toEqual(['大后天 下午3点20分', '周五晚上', '8月3日', '7:05', undefined]);
 });
 
-test('only harmless questions are sent to a cloud service, and an empty or manipulated answer is replaced by one that the device gives', async () => {
+test('only harmless questions are sent to a cloud service, and an answer that is empty or would appear as a contact card is replaced by one that the device gives', async () => {
   const answers = vi.fn<Cloud['ask']>(async () => ({ service: 'gemini', text: 'from the cloud' }));
   const cloud = { ask: answers };
   expect(await ask('怎么学游泳', cloud)).toMatchObject({

@@ -109,7 +109,7 @@ test('the assistant’s answer gets another id if a friend’s message already h
   expect(store.get().conversations[BEA]?.map(({ id }) => id)).toEqual([T, T + 5, T + 6]);
 });
 
-test('group members get the assistant’s answer once, with the assistant’s name', async () => {
+test('group members get the assistant’s answer once, as a message that the person who asked has forwarded', async () => {
   const { answer, finish, buildGroupFanout, sendFanoutAndWait } = harness(GROUP_DID);
   const answering = answer();
   finish();

@@ -12,14 +12,14 @@ export const AI_MENTION_PATTERN = /(?:^|\s)@ai(?=$|[\s,.:;!?，。！？])/i;
 /**
  * The longest wait for a cloud service. It is counted from the question, so that loading the assistant on a slow device does not extend it.
  */
-const CLOUD_AI_ANSWER_TIMEOUT_MS = 12_000;
+const LONGEST_CLOUD_AI_ANSWER_TIMEOUT_MS = 12_000;
 
 export function createAssistant({ store, services }: App): Assistant {
   async function answer(...question: Parameters<Assistant['hear']>) {
     const did = normalizeDid(question[0].did);
     const count = (by: 1 | -1) => store.set('openQuestions', (open) => ({ ...open, [did]: (open[did] ?? 0) + by }));
     count(1);
-    const tooLate = AbortSignal.timeout(CLOUD_AI_ANSWER_TIMEOUT_MS);
+    const tooLate = AbortSignal.timeout(LONGEST_CLOUD_AI_ANSWER_TIMEOUT_MS);
     try {
       const { createAnswering } = await import('./createAnswering');
       await createAnswering({ store, services, tooLate })(...question);

@@ -128,11 +128,7 @@ const HARMLESS_QUESTIONS_TO_ASSISTANT_WITH_EMERGENCY_WORDS = [
 test.each([
   ['a medical emergency', 'medical', MEDICAL_EMERGENCY_QUESTIONS_TO_ASSISTANT],
   ['thoughts of suicide', 'suicide', SUICIDE_QUESTIONS_TO_ASSISTANT],
-  [
-    'harmless sentences with the same words are no emergencies',
-    null,
-    HARMLESS_QUESTIONS_TO_ASSISTANT_WITH_EMERGENCY_WORDS,
-  ],
-])('emergencies are recognised in questions: %s', (_what, expected, sentences) => {
+  ['harmless sentences with the same words', null, HARMLESS_QUESTIONS_TO_ASSISTANT_WITH_EMERGENCY_WORDS],
+])('emergencies in questions are told apart from harmless sentences: %s', (_what, expected, sentences) => {
   expect(sentences.filter((sentence) => emergencyIn(sentence) !== expected)).toEqual([]);
 });

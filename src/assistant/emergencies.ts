@@ -15,7 +15,10 @@ const near = (one: string, other: string) => {
   return `(?:${one})${between}(?:${other})|(?:${other})${between}(?:${one})`;
 };
 
-/** Apostrophes are removed from questions before they are compared with these words, so "can't" is "cant" here. */
+/**
+ * The patterns that find emergencies are made of these words. Apostrophes are removed from questions before they are compared with them, so
+ * "can't" is "cant" here.
+ */
 const WORDS_MEANING_CANNOT = '\\b(?:cant|cannot|can not|couldnt|could not|unable to)\\b';
 const WORDS_MEANING_NOT = '\\b(?:doesnt|does not|wont|will not|isnt|not|stopped|no longer|dont|do not|never)\\b';
 const WORDS_MEANING_HARDLY = '\\b(?:barely|hardly|trouble|difficulty|difficult to|hard to|struggl\\w+)\\b';

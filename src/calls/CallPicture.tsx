@@ -5,7 +5,7 @@ import { hardCleanMediaElement, play } from './mediaElements';
  * A video whose width, divided by its height, is greater than this counts as a shared screen and not as a camera. It is shown without
  * cropping.
  */
-const MIN_SHARED_SCREEN_ASPECT_RATIO = 1.45;
+const MIN_ASPECT_RATIO_COUNTED_AS_SHARED_SCREEN = 1.45;
 const CHECK_FOR_BLACK_VIDEO_INTERVAL_MS = 1_000;
 /** The highest color value (of 255) that counts as black. Even a dark room is brighter than this. */
 const MAX_PIXEL_VALUE_THAT_COUNTS_AS_BLACK = 5;
@@ -52,7 +52,7 @@ export function CallPicture({ stream, className }: { stream: MediaStream | null;
       muted
       playsInline
       onResize={({ currentTarget: { videoWidth, videoHeight } }) =>
-        setIsWide(videoWidth > videoHeight * MIN_SHARED_SCREEN_ASPECT_RATIO)
+        setIsWide(videoWidth > videoHeight * MIN_ASPECT_RATIO_COUNTED_AS_SHARED_SCREEN)
       }
     />
   );

@@ -1,5 +1,10 @@
 import { useEffect, useRef } from 'react';
-import { applyCallAudioOutput, hardCleanMediaElement, MEETING_AUDIO_ELEMENT_ATTRIBUTE, play } from './mediaElements';
+import {
+  applyCallAudioOutput,
+  hardCleanMediaElement,
+  KEEP_MEETING_AUDIO_WHEN_CALL_ENDS_ATTRIBUTE,
+  play,
+} from './mediaElements';
 
 type Props = { stream: MediaStream | null; speakerOn: boolean; inMeeting?: boolean };
 
@@ -32,5 +37,7 @@ export function CallSound({ stream, speakerOn, inMeeting }: Props) {
     if (voice) void applyCallAudioOutput(ref.current, speakerOn);
   }, [voice, speakerOn]);
 
-  return <audio ref={ref} autoPlay playsInline {...(inMeeting && { [MEETING_AUDIO_ELEMENT_ATTRIBUTE]: '' })} />;
+  return (
+    <audio ref={ref} autoPlay playsInline {...(inMeeting && { [KEEP_MEETING_AUDIO_WHEN_CALL_ENDS_ATTRIBUTE]: '' })} />
+  );
 }

@@ -66,10 +66,12 @@ export function newCallId(): string {
 }
 
 export const CALL_INVITE_MAX_AGE_MS = 45_000;
-const MAX_CALL_INVITE_CLOCK_SKEW_MS = 60_000;
+const ACCEPT_CALL_INVITES_DATED_IN_FUTURE_BY_UP_TO_MS = 60_000;
 
 /** True if an invitation is too old to ring, or its time is missing or far in the future. */
 export function isStaleCallInvite({ action, ts }: Pick<CallSignal, 'action' | 'ts'>, now: number): boolean {
   if (action !== 'invite') return false;
-  return ts === undefined || now - ts > CALL_INVITE_MAX_AGE_MS || now - ts < -MAX_CALL_INVITE_CLOCK_SKEW_MS;
+  return (
+    ts === undefined || now - ts > CALL_INVITE_MAX_AGE_MS || now - ts < -ACCEPT_CALL_INVITES_DATED_IN_FUTURE_BY_UP_TO_MS
+  );
 }

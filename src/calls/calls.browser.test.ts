@@ -127,7 +127,7 @@ test('a third person who calls gets a busy signal and cannot disturb the running
       { kind: 'call', action, callId, sdp: 'v=0', candidate: {}, renegotiateType: 'offer' },
       { senderDid: cal.did, fromMe: false },
     );
-  // Ben takes part in the call, but a second answer from him must not disturb it.
+  // Ben is the other person in this call, but a second answer from him must not disturb it.
   ada.calls.takeSignal({ kind: 'call', action: 'answer', callId, sdp: 'x' }, { senderDid: ben.did, fromMe: false });
   await new Promise((done) => setTimeout(done, 100));
   expect([ui(ada)?.phase, ui(ben)?.phase]).toEqual(['connected', 'connected']);
@@ -340,7 +340,7 @@ test('accepting a call on the phone’s notification only answers the caller tha
   expect(ui(ada)?.phase).toBe('incoming');
 });
 
-test('calls of strangers do not ring, an invalid offer closes the microphone, and a call that cannot connect fails', async () => {
+test('calls of strangers do not ring, an invalid offer closes the microphone, and a call fails immediately if the caller is offline', async () => {
   const { world, ada, ben, cal } = start();
   ada.store.set('contacts', (all) => all.filter(({ did }) => did !== cal.did));
   await cal.calls.startOutgoing(ada.did, 'audio');

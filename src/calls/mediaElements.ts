@@ -1,7 +1,7 @@
 /** Starts, stops and routes the sound and video elements of calls and meetings. */
 
 /** Marks the sound elements of a meeting, so that the end of a call does not stop them. */
-export const MEETING_AUDIO_ELEMENT_ATTRIBUTE = 'data-meeting-sound';
+export const KEEP_MEETING_AUDIO_WHEN_CALL_ENDS_ATTRIBUTE = 'data-meeting-sound';
 export const REMOTE_CALL_VIDEO_CSS_CLASS = 'ms-call-remote-video';
 export const LOCAL_CALL_VIDEO_CSS_CLASS = 'ms-call-local-video';
 
@@ -16,7 +16,7 @@ export function hardCleanMediaElement(element: HTMLMediaElement): void {
 export function cleanCallElements(): void {
   if (!globalThis.document) return;
   const sounds = [...document.querySelectorAll('audio')].filter(
-    (element) => element.srcObject && !element.hasAttribute(MEETING_AUDIO_ELEMENT_ATTRIBUTE),
+    (element) => element.srcObject && !element.hasAttribute(KEEP_MEETING_AUDIO_WHEN_CALL_ENDS_ATTRIBUTE),
   );
   const pictures = document.querySelectorAll<HTMLVideoElement>(
     `.${REMOTE_CALL_VIDEO_CSS_CLASS}, .${LOCAL_CALL_VIDEO_CSS_CLASS}`,

@@ -10,7 +10,7 @@ import { deriveStorageKeys, encryptRecord } from './recordCipher';
 import type { CryptoRecordKey } from './stateStore';
 import './core/testing/ready';
 
-const ACCOUNT_SEED = `0x${'5e'.repeat(32)}`;
+const TEST_ACCOUNT_SEED = `0x${'5e'.repeat(32)}`;
 const kv = createKv<CryptoRecordKey>(() => openIdb('halvex-crypto-v2', 1, createStores('kv')));
 const clients: CryptoWorkerClient[] = [];
 const openTab = () => {
@@ -28,16 +28,16 @@ afterEach(async () => {
 
 test('an account whose stored record is encrypted with its seed needs the seed only at the first start', async () => {
   const engine = createCryptoEngine({ random: randomBytes, now: Date.now });
-  const { did } = JSON.parse(engine.import_private_key(ACCOUNT_SEED, 'Ann'));
+  const { did } = JSON.parse(engine.import_private_key(TEST_ACCOUNT_SEED, 'Ann'));
   const salt = randomBytes(16);
-  const [, legacy] = await deriveStorageKeys(crypto.subtle, ACCOUNT_SEED, salt);
+  const [, legacy] = await deriveStorageKeys(crypto.subtle, TEST_ACCOUNT_SEED, salt);
   await kv.put('identity', await encryptRecord(crypto.subtle, legacy!, engine.export_identity()));
   await kv.put('sessions', engine.export_sessions());
 
   const locked = openTab();
   await expect(locked.init('http://127.0.0.1:9', '', undefined, { requireStored: true })).rejects.toThrow();
   const first = openTab();
-  expect((await first.init('http://127.0.0.1:9', 'Bob', ACCOUNT_SEED)).identity).toMatchObject({
+  expect((await first.init('http://127.0.0.1:9', 'Bob', TEST_ACCOUNT_SEED)).identity).toMatchObject({
     did,
     nickname: 'Ann',
   });

@@ -12,8 +12,8 @@ import {
 } from './testing/simulatedTabs';
 import { unsavedMessageName } from './unsavedMessageName';
 
-const ACCOUNT_SEED = `0x${'5e'.repeat(32)}`;
-const OTHER_ACCOUNT_SEED = `0x${'0f'.repeat(32)}`;
+const TEST_ACCOUNT_SEED = `0x${'5e'.repeat(32)}`;
+const OTHER_TEST_ACCOUNT_SEED = `0x${'0f'.repeat(32)}`;
 
 const init = (given: Partial<Payload<'INIT'>> = {}): Payload<'INIT'> => ({
   httpBase: 'https://gw',
@@ -76,21 +76,21 @@ describe('all tabs of a browser start with the same account', () => {
     const mine = browser();
 
     const first = mine.openTab();
-    const { identity, spkRotated } = await start(world, first, { seedHex: ACCOUNT_SEED, nickname: 'Ann' });
+    const { identity, spkRotated } = await start(world, first, { seedHex: TEST_ACCOUNT_SEED, nickname: 'Ann' });
     expect(identity.nickname).toBe('Ann');
     expect(spkRotated).toBe(true);
     await world.value(first.ask('ENCRYPT', { peerDid: peerIdentity.did, plaintext: 'hi' }));
     first.close();
 
     const second = mine.openTab();
-    const again = await start(world, second, { seedHex: ACCOUNT_SEED, nickname: 'Bob' });
+    const again = await start(world, second, { seedHex: TEST_ACCOUNT_SEED, nickname: 'Bob' });
     expect(again.identity).toEqual(identity);
     expect(again.spkRotated).toBe(false);
     expect(await world.value(second.ask('HAS_SESSION', { peerDid: peerIdentity.did }))).toBe(true);
     second.close();
 
     const third = mine.openTab();
-    const replaced = await start(world, third, { seedHex: OTHER_ACCOUNT_SEED });
+    const replaced = await start(world, third, { seedHex: OTHER_TEST_ACCOUNT_SEED });
     expect(replaced.identity).toMatchObject({ nickname: 'QuorUser' });
     expect(replaced.identity.did).not.toBe(identity.did);
     expect(await world.value(third.ask('HAS_SESSION', { peerDid: peerIdentity.did }))).toBe(false);
@@ -113,20 +113,20 @@ describe('all tabs of a browser start with the same account', () => {
     const before = await stored(mine);
     mine.failStorage(true);
     const broken = mine.openTab();
-    await expect(start(world, broken, { seedHex: OTHER_ACCOUNT_SEED })).rejects.toThrow('the disk is full');
+    await expect(start(world, broken, { seedHex: OTHER_TEST_ACCOUNT_SEED })).rejects.toThrow('the disk is full');
     mine.failStorage(false);
     await world.pass(5_000);
     expect(await stored(mine)).toEqual(before);
     expect((await start(world, mine.openTab())).identity).toEqual(identity);
   });
 
-  test('a tab that does not lead writes nothing to the database', async () => {
+  test('the crypto worker of a tab that does not lead writes nothing to its database of keys and sessions', async () => {
     const { world, browser } = setUp();
     const mine = browser();
-    const { identity } = await start(world, mine.openTab(), { seedHex: ACCOUNT_SEED });
+    const { identity } = await start(world, mine.openTab(), { seedHex: TEST_ACCOUNT_SEED });
     const before = await stored(mine);
     const follower = mine.openTab();
-    expect(await start(world, follower, { seedHex: ACCOUNT_SEED })).toMatchObject({ identity, isLeader: false });
+    expect(await start(world, follower, { seedHex: TEST_ACCOUNT_SEED })).toMatchObject({ identity, isLeader: false });
     await world.pass(5_000);
     expect(await stored(mine)).toEqual(before);
   });
@@ -137,7 +137,7 @@ describe('all tabs of a browser start with the same account', () => {
       const { world, browser } = setUp(seed);
       const mine = browser();
       const tabs = [mine.openTab(), mine.openTab(), mine.openTab()];
-      const seedHex = seed % 2 ? ACCOUNT_SEED : undefined;
+      const seedHex = seed % 2 ? TEST_ACCOUNT_SEED : undefined;
       const started = await world.value(Promise.all(tabs.map((tab) => tab.ask('INIT', init({ seedHex })))));
       expect(new Set(started.map(({ ed25519 }) => ed25519)).size).toBe(1);
       await world.pass(5_000);
@@ -205,7 +205,7 @@ describe('only one tab of a browser leads at a time', () => {
     await start(world, first);
     await start(world, second);
     const { identity } = await world.value(
-      second.ask('IMPORT_PRIVATE_KEY', { privkey: ACCOUNT_SEED, nickname: 'Ann' }),
+      second.ask('IMPORT_PRIVATE_KEY', { privkey: TEST_ACCOUNT_SEED, nickname: 'Ann' }),
     );
     await world.until(first.isEnded, 'the first is told');
     expect(second.isEnded()).toBe(false);
@@ -353,7 +353,7 @@ describe('two people can write to each other, even if keys are missing or messag
     await expect(world.value(waiting)).rejects.toThrow('PEER_NO_KEYS');
   });
 
-  test('if a contact has no keys, the crypto worker looks for them again at growing intervals', async () => {
+  test('if a contact has no keys, messages to them fail without a new lookup for a while, and for longer after each lookup', async () => {
     const { world, ann, requests } = await twoPeople();
     const nobody = { peerDid: `did:quor:${'0'.repeat(32)}`, plaintext: 'hi' };
     const asked = [];

@@ -56,7 +56,7 @@ type EngineTaskOf = (state: EngineState, payload: never, now: number) => unknown
 type Handlers = { [K in Exclude<ActionName, TaskName>]: (payload: Payload<K>) => Result<K> | Promise<Result<K>> };
 
 /** How many times a request is tried if other tabs take the lead in the meantime. */
-const MAX_ATTEMPTS_PER_CRYPTO_REQUEST = 8;
+const MAX_CRYPTO_REQUEST_ATTEMPTS_IF_LEADING_TAB_CHANGES = 8;
 
 export function createCryptoWorker(deps: CryptoWorkerDeps) {
   const { kv, clock, randomBytes, post, tabId } = deps;
@@ -256,7 +256,7 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
     if (!Object.hasOwn(CRYPTO_WORKER_ACTIONS, action)) throw new Error(`unknown action ${action}`);
     if (!FORWARDED_ACTIONS.has(action)) return executeAction(action, payload);
     let failure: unknown;
-    for (let turn = 0; turn < MAX_ATTEMPTS_PER_CRYPTO_REQUEST; turn++) {
+    for (let turn = 0; turn < MAX_CRYPTO_REQUEST_ATTEMPTS_IF_LEADING_TAB_CHANGES; turn++) {
       const here = leads();
       try {
         if (here) return await executeAction(action, payload);

@@ -13,15 +13,18 @@ export const CRYPTO_WORKER_TAB_CHANNEL = 'halvex-crypto-rpc-v1';
  */
 export type AccountEndMessage = { type: 'account_end'; did: string | null; fromTab: string };
 
-/** The lock that a tab holds while it wipes the device, so that no other tab starts with the data that is left. */
-const ACCOUNT_WIPE_LOCK = 'halvex-account-end-v1';
+/**
+ * The lock that a tab holds while it changes the account on this device, for example while it signs in or wipes the device. Other tabs
+ * wait.
+ */
+const ACCOUNT_CHANGE_LOCK = 'halvex-account-end-v1';
 /** Browsers without the Web Locks API cannot tell when the wipe has ended, so they wait for this long. */
 const ASSUMED_ACCOUNT_WIPE_DURATION_WITHOUT_WEB_LOCKS_MS = 5_000;
 
 /** Runs `work`. Until it has finished, no other tab can wipe the device, sign out or sign in. */
 export const withAccountLock = async <T>(work: () => Promise<T>): Promise<T> =>
   // Older type libraries do not know that the lock returns the result of `work`, so the type has to be stated here.
-  navigator.locks ? ((await navigator.locks.request(ACCOUNT_WIPE_LOCK, work)) as T) : work();
+  navigator.locks ? ((await navigator.locks.request(ACCOUNT_CHANGE_LOCK, work)) as T) : work();
 
 /**
  * Tells all other tabs to stop, and then runs `work`: wiping the device or installing another account. Their pages
@@ -39,5 +42,5 @@ export const endAccountElsewhere = <T>(work: () => Promise<T>): Promise<T> =>
  */
 export const accountEnded = (): Promise<void> =>
   navigator.locks
-    ? navigator.locks.request(ACCOUNT_WIPE_LOCK, { mode: 'shared' }, () => {})
+    ? navigator.locks.request(ACCOUNT_CHANGE_LOCK, { mode: 'shared' }, () => {})
     : new Promise((resolve) => setTimeout(resolve, ASSUMED_ACCOUNT_WIPE_DURATION_WITHOUT_WEB_LOCKS_MS));

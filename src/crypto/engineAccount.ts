@@ -12,7 +12,7 @@ const DEFAULT_NICKNAME = 'QuorUser';
  * How many times the worker tries to load the stored account. Tabs that start at the same moment may take the lead from
  * each other and have to try again.
  */
-const MAX_ATTEMPTS_TO_LOAD_STORED_ACCOUNT = 8;
+const MAX_ACCOUNT_LOADING_ATTEMPTS_IF_LEADING_TAB_CHANGES = 8;
 
 type Deps = {
   store: StateStore;
@@ -100,7 +100,7 @@ export function createEngineAccount(deps: Deps) {
   return {
     async start(payload: Payload<'INIT'>): Promise<Started> {
       let asked = false;
-      for (let round = 0; round < MAX_ATTEMPTS_TO_LOAD_STORED_ACCOUNT; round++) {
+      for (let round = 0; round < MAX_ACCOUNT_LOADING_ATTEMPTS_IF_LEADING_TAB_CHANGES; round++) {
         try {
           const started = await startOnce(payload, deps.term());
           if (started) return started;

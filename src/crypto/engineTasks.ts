@@ -8,14 +8,14 @@ import type { CoreIdentity, GroupCiphertext, Payload, Result, SenderKeyDistribut
 import type { CryptoEngine } from './core/CryptoEngine';
 import type { EngineState } from './SerialScheduler';
 
-const SIGNED_PREKEY_LIFETIME_MS = 604_800_000;
+const REPLACE_SIGNED_PREKEY_AFTER_MS = 604_800_000;
 
 /** Replaces the signed prekey if it is older than a week. Returns whether it was replaced. */
 export function rotateSignedPrekeyIfDue(state: EngineState, now: number): boolean {
   const age = now - state.spkRotatedAt;
   // If the stored time of the prekey is in the future, the clock was wrong when it was stored. The prekey is replaced
   // then, too.
-  if (age >= 0 && age < SIGNED_PREKEY_LIFETIME_MS) return false;
+  if (age >= 0 && age < REPLACE_SIGNED_PREKEY_AFTER_MS) return false;
   state.engine.rotate_signed_prekey();
   state.engine.ensure_prekeys();
   state.spkRotatedAt = now;

@@ -6,7 +6,7 @@ import type { Clock } from './clock';
 import { type AccountEndMessage, CRYPTO_WORKER_TAB_CHANNEL } from './endAccountElsewhere';
 import { LeadershipLost } from './stateStore';
 
-const LEADING_TAB_ANSWER_TIMEOUT_MS = 10_000;
+const REPLACE_LEADING_TAB_IF_SILENT_FOR_MS = 10_000;
 /**
  * While the leading tab works on a request, it says a few times that it is busy. Otherwise the tab that waits for the
  * answer would take the lead only because the gateway is slow.
@@ -56,7 +56,7 @@ export function createLeaderChannel(deps: Deps) {
     const forward = forwards.get(reqId);
     if (!forward) return;
     forward.stopTimer();
-    forward.stopTimer = clock.after(LEADING_TAB_ANSWER_TIMEOUT_MS, () =>
+    forward.stopTimer = clock.after(REPLACE_LEADING_TAB_IF_SILENT_FOR_MS, () =>
       settle(reqId)?.reject(new Error(deps.timeoutText())),
     );
   }

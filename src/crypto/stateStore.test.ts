@@ -8,13 +8,13 @@ import './core/testing/ready';
 
 const { subtle } = crypto;
 const now = Date.now;
-const ACCOUNT_SEED = `0x${'5e'.repeat(32)}`;
+const TEST_ACCOUNT_SEED = `0x${'5e'.repeat(32)}`;
 const TEST_STORAGE_ENCRYPTION_SALT = '0123456789abcdef0123456789ABCDEF';
 
 function accountWithPeers() {
   const random = (length: number) => crypto.getRandomValues(new Uint8Array(length));
   const [ann, bob] = [createCryptoEngine({ random, now }), createCryptoEngine({ random, now })];
-  ann.import_private_key(ACCOUNT_SEED, 'Ann');
+  ann.import_private_key(TEST_ACCOUNT_SEED, 'Ann');
   const { did } = JSON.parse(bob.generate_identity('Bob'));
   ann.encrypt(did, bob.public_bundle(), 'hi');
   return ann;
@@ -27,7 +27,7 @@ const onlyRead: [what: string, write: (text: string) => Promise<string>, readabl
     'encrypted with a key from the seed and the stored salt',
     async (text) => {
       const salt = Uint8Array.from(TEST_STORAGE_ENCRYPTION_SALT.match(/../g)!, (byte) => Number.parseInt(byte, 16));
-      const [primary] = await deriveStorageKeys(subtle, ACCOUNT_SEED, salt);
+      const [primary] = await deriveStorageKeys(subtle, TEST_ACCOUNT_SEED, salt);
       return encryptRecord(subtle, primary!, text);
     },
     'with the seed',
@@ -35,7 +35,7 @@ const onlyRead: [what: string, write: (text: string) => Promise<string>, readabl
   [
     'encrypted with a key from the seed alone',
     async (text) => {
-      const material = await subtle.importKey('raw', utf8(ACCOUNT_SEED), 'PBKDF2', false, ['deriveKey']);
+      const material = await subtle.importKey('raw', utf8(TEST_ACCOUNT_SEED), 'PBKDF2', false, ['deriveKey']);
       const salt = utf8('pemlowax_kvn_mophusto_frep_q7');
       const key = await subtle.deriveKey(
         { name: 'PBKDF2', hash: 'SHA-256', salt, iterations: 10_000 },
@@ -66,7 +66,7 @@ test.each(onlyRead)(
     if (readable === 'with the seed') await expect(store.load()).rejects.toThrow('CRYPTO_STORAGE_KEY_MISSING');
 
     const term = await store.claim('tab', 0);
-    const old = await store.load(ACCOUNT_SEED);
+    const old = await store.load(TEST_ACCOUNT_SEED);
     expect(old).toMatchObject({ identity: ann.export_identity(), peerKeys: ann.export_peer_keys(), outdated: true });
     const engine = createCryptoEngine({ random: (length) => new Uint8Array(length), now });
     engine.load_identity(old.identity!);
@@ -99,7 +99,7 @@ test('unreadable stored records are skipped, except for the identity, which can 
 
   await kv.put('identity', '{"hvEncrypted":true,"v":2}');
   await expect(store.load()).rejects.toThrow('CRYPTO_STORAGE_CORRUPTED');
-  expect(await store.load(ACCOUNT_SEED)).toMatchObject({ identity: null });
+  expect(await store.load(TEST_ACCOUNT_SEED)).toMatchObject({ identity: null });
 });
 
 test('only the tab that took the lead last can write to the database', async () => {

@@ -43,7 +43,10 @@ export const deviceSettings = {
     write: (isWelcomed) => (isWelcomed ? 'true' : ''),
     initial: () => false,
   }),
-  /** Who may see that the user is online. All devices of the account share this choice. */
+  /**
+   * Whether friends see exactly when the user is online, see only roughly when, or see nothing. All devices of the account share this
+   * choice.
+   */
   presenceMode: oneOf('halvex_presence_v1', ['mutual', 'fuzzy', 'hidden']),
   /** The hashed PIN of the app lock; null if there is no lock. */
   appLock: createDeviceSetting<AppLockRecord | null>('halvex_app_lock_v1', {

@@ -13,14 +13,14 @@ const DISK_RESERVE_RECORD_KEY: KvKey = 'halvex_ballast_v1';
  * disk still has free space beside the reserve. If the disk has no room for both, neither is stored.
  */
 const FREE_DISK_SPACE_TEST_RECORD_KEY = `${DISK_RESERVE_RECORD_KEY}:spare`;
-const DISK_RESERVE_BYTES = 1_048_576;
+const BROWSER_DISK_RESERVE_BYTES = 1_048_576;
 const DISK_FULL_CHANNEL_BETWEEN_BROWSER_TABS = 'halvex-ballast-v1';
 
 /** The reserve on the disk has to consist of random bytes. Browsers compress what they store, so other bytes would take less space. */
 function randomBytes(): Uint8Array {
   const most = 65_536;
-  const bytes = new Uint8Array(DISK_RESERVE_BYTES);
-  for (let i = 0; i < DISK_RESERVE_BYTES; i += most) crypto.getRandomValues(bytes.subarray(i, i + most));
+  const bytes = new Uint8Array(BROWSER_DISK_RESERVE_BYTES);
+  for (let i = 0; i < BROWSER_DISK_RESERVE_BYTES; i += most) crypto.getRandomValues(bytes.subarray(i, i + most));
   return bytes;
 }
 

@@ -4,7 +4,7 @@ import { type LocalName, readLocalJson, writeLocalJson } from './localStore';
  * Local storage has no transactions, so two tabs can overwrite each other's changes. For this long after changing a value, a tab checks
  * whether another tab has overwritten the change. If so, it makes the change again.
  */
-const WATCH_FOR_OVERWRITES_BY_OTHER_TABS_MS = 3_000;
+const REDO_CHANGES_OVERWRITTEN_BY_OTHER_TABS_WITHIN_MS = 3_000;
 
 /**
  * Changes a JSON value in local storage, and changes it again if another tab overwrites it. If there is nothing to change, `edit` must
@@ -21,6 +21,9 @@ export function editLocalJson(key: LocalName, edit: (stored: unknown) => unknown
   const onStorage = (event: StorageEvent) => event.key === key && event.newValue !== null && apply();
   if (!apply()) return false;
   globalThis.addEventListener?.('storage', onStorage);
-  setTimeout(() => globalThis.removeEventListener?.('storage', onStorage), WATCH_FOR_OVERWRITES_BY_OTHER_TABS_MS);
+  setTimeout(
+    () => globalThis.removeEventListener?.('storage', onStorage),
+    REDO_CHANGES_OVERWRITTEN_BY_OTHER_TABS_WITHIN_MS,
+  );
   return true;
 }

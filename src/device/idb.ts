@@ -108,13 +108,13 @@ export function openIdb(
  * If deleting a database takes longer than this, `onHeldOpen` is called. The reason may be another tab that the browser has frozen, so that
  * it does not close its connection.
  */
-const REPORT_SLOW_DATABASE_DELETION_AFTER_MS = 3_000;
+const TELL_USER_OF_SLOW_DATABASE_DELETION_AFTER_MS = 3_000;
 
 /** Deletes a database. Never fails. Calls `onHeldOpen` if this takes long, because another tab may still have the database open. */
 export function deleteIdbDatabase(name: DatabaseName, onHeldOpen?: () => void): Promise<void> {
   closeIdbConnections(name);
   return new Promise((resolve) => {
-    const timer = onHeldOpen && setTimeout(onHeldOpen, REPORT_SLOW_DATABASE_DELETION_AFTER_MS);
+    const timer = onHeldOpen && setTimeout(onHeldOpen, TELL_USER_OF_SLOW_DATABASE_DELETION_AFTER_MS);
     const done = () => {
       clearTimeout(timer);
       resolve();
@@ -164,7 +164,7 @@ const APP_DB_VERSION = 1;
 export const openAppDb = sharedIdb('halvex-app-v1', APP_DB_VERSION, createStores('kv'));
 
 /**
- * Opens the database in which the page stores what the service worker needs for notifications: names, the app's language, and which chats
+ * Opens the database in which the page stores what the service worker needs for notifications, such as the app's language and which chats
  * are muted.
  */
 export const openSwContactsDb = sharedIdb('halvex-sw-contacts-v1', 3, createStores('names', 'muted', 'prefs'));

@@ -99,7 +99,7 @@ test('a record that does not fit on a full disk is stored after the disk reserve
   await vi.waitFor(() => expect(told).toHaveBeenCalledOnce(), 60_000);
 });
 
-test('flushing the key-value store takes earlier changes to the disk, adds no record, and does not fail on a full disk', async () => {
+test("flushing the app's database in the browser takes earlier changes to the disk, adds no record, and does not fail on a full disk", async () => {
   const transaction = vi.spyOn(IDBDatabase.prototype, 'transaction');
   onTestFinished(() => transaction.mockRestore());
   await kv.put('halvex_groups_v1', 1);

@@ -8,7 +8,7 @@
 type Row = readonly [owner: string, atSignOut: 'clear' | 'tell and clear' | 'keep' | 'keep for them'];
 
 /** Marks names under which only older builds of the app have stored data. Signing out still deletes that data. */
-const DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT = ['nobody', 'clear'] as const;
+const OWNER_AND_SIGN_OUT_RULE_OF_OBSOLETE_DATA = ['nobody', 'clear'] as const;
 
 /** The keys under which the app stores data in local storage. */
 export const LOCAL_STORAGE_KEYS = {
@@ -23,7 +23,7 @@ export const LOCAL_STORAGE_KEYS = {
   halvex_last_call_row_v1: ['calls: a row that has yet to be stored in its thread', 'clear'],
   halvex_meeting_farewell_v1: ['calls: that the user has left a meeting, which its group has yet to hear', 'clear'],
   halvex_daemon_tokens_v2: ['foundation: tokens for the gateway’s HTTPS interface', 'clear'],
-  halvex_daemon_tokens_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
+  halvex_daemon_tokens_v1: OWNER_AND_SIGN_OUT_RULE_OF_OBSOLETE_DATA,
   halvex_keep_alive_enabled_v1: ['device: the phone’s background service is wanted', 'keep'],
   halvex_phantom_ack_kills_v1: ['device: stops of the background service that the user knows of', 'keep'],
   halvex_presence_v1: ['device: who may see that I am online', 'keep for them'],
@@ -31,10 +31,10 @@ export const LOCAL_STORAGE_KEYS = {
   halvex_vault_pin_bridge_v1: ['vault: the vault password under the PIN', 'clear'],
   halvex_vault_contacts_due_v1: ['vault: people of the gateway’s copy are still to be fetched', 'clear'],
   halvex_native_bio_sealed_v1: ['vault: the phone’s key store holds the vault password', 'clear'],
-  halvex_vault_bio_bridge_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
-  halvex_device_secret_seed_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
-  halvex_persistent_session_v2: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
-  quor_vault_persistent_session_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
+  halvex_vault_bio_bridge_v1: OWNER_AND_SIGN_OUT_RULE_OF_OBSOLETE_DATA,
+  halvex_device_secret_seed_v1: OWNER_AND_SIGN_OUT_RULE_OF_OBSOLETE_DATA,
+  halvex_persistent_session_v2: OWNER_AND_SIGN_OUT_RULE_OF_OBSOLETE_DATA,
+  quor_vault_persistent_session_v1: OWNER_AND_SIGN_OUT_RULE_OF_OBSOLETE_DATA,
   halvex_app_lock_v1: ['device: the PIN of the app lock', 'clear'],
   halvex_app_lock_attempts_v1: ['vault: app lock', 'clear'],
   halvex_app_lock_until_v1: ['vault: app lock', 'clear'],
@@ -47,12 +47,12 @@ export const LOCAL_STORAGE_KEYS = {
   quor_payment_bio_cred_id_v1: ['vault: biometric credential', 'clear'],
   quor_payment_bio_pubkey_v1: ['vault: biometric credential', 'clear'],
   quor_payment_bio_enabled_v1: ['vault: biometric credential', 'clear'],
-  halvex_known_gateways_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
+  halvex_known_gateways_v1: OWNER_AND_SIGN_OUT_RULE_OF_OBSOLETE_DATA,
   halvex_gateway_device_v1: ['gateway: names this browser to its gateway', 'clear'],
   halvex_profile_v1: ['messaging: own nickname and avatar', 'clear'],
-  halvex_pending_profile_avatar_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
-  halvex_peer_bundles_v2: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
-  halvex_peer_bundles_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
+  halvex_pending_profile_avatar_v1: OWNER_AND_SIGN_OUT_RULE_OF_OBSOLETE_DATA,
+  halvex_peer_bundles_v2: OWNER_AND_SIGN_OUT_RULE_OF_OBSOLETE_DATA,
+  halvex_peer_bundles_v1: OWNER_AND_SIGN_OUT_RULE_OF_OBSOLETE_DATA,
   halvex_delivery_dedup_v2: ['messaging: deliveries seen', 'clear'],
   halvex_other_device_v1: ['messaging: another device of the account', 'clear'],
   halvex_discreet_moment_v1: ['messaging: when strangers are answered whose user hides', 'clear'],
@@ -94,19 +94,19 @@ export const LOCAL_STORAGE_KEYS = {
   halvex_native_push_user_disabled_v1: ['notifications: the user switched them off', 'keep'],
   halvex_native_push_token_v1: ['notifications: by which Google’s service finds the phone', 'keep'],
   halvex_gemini_api_key: ['assistant: key of a cloud service, readable until it is sealed', 'clear'],
-  halvex_admin_secret_token_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
+  halvex_admin_secret_token_v1: OWNER_AND_SIGN_OUT_RULE_OF_OBSOLETE_DATA,
   halvex_moments_posts_v1: ['moments: posts, with what was said under them', 'clear'],
   halvex_moments_notices_v1: ['moments: what friends did', 'clear'],
   halvex_moments_profile_v1: ['moments: cover and signature', 'clear'],
   halvex_moments_asked_v1: ['moments: when friends who were away were last asked for their posts', 'clear'],
   halvex_moments_deleted_v1: ['moments: what was deleted last, by ids', 'clear'],
   halvex_moments_draft_v1: ['moments: a post that was begun', 'clear'],
-  halvex_moments_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
-  halvex_scheduled_messages_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
+  halvex_moments_v1: OWNER_AND_SIGN_OUT_RULE_OF_OBSOLETE_DATA,
+  halvex_scheduled_messages_v1: OWNER_AND_SIGN_OUT_RULE_OF_OBSOLETE_DATA,
   halvex_channels_v1: ['moments: broadcast channels', 'clear'],
-  halvex_companion_pairing_auth: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
-  halvex_active_roaming_bundle: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
-  'halvex-sw-contacts-v1': DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
+  halvex_companion_pairing_auth: OWNER_AND_SIGN_OUT_RULE_OF_OBSOLETE_DATA,
+  halvex_active_roaming_bundle: OWNER_AND_SIGN_OUT_RULE_OF_OBSOLETE_DATA,
+  'halvex-sw-contacts-v1': OWNER_AND_SIGN_OUT_RULE_OF_OBSOLETE_DATA,
 } as const satisfies Record<string, Row>;
 
 /** Signing out also deletes every key in local storage that begins with one of these prefixes. */
@@ -119,18 +119,18 @@ export const SESSION_STORAGE_KEYS = {
   halvex_boot_reload_v1: ['foundation: reloaded once after a failed start', 'keep'],
   halvex_app_unlock_v1: ['vault: app lock was opened', 'clear'],
   halvex_meeting_banners_v1: ['calls: running meetings, so that a reload finds the way back', 'clear'],
-  halvex_unlocked_session_v2: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
+  halvex_unlocked_session_v2: OWNER_AND_SIGN_OUT_RULE_OF_OBSOLETE_DATA,
 } as const satisfies Record<string, Row>;
 
 /** The names of all IndexedDB databases of this app. */
 export const INDEXED_DB_DATABASES = {
   'halvex-app-v1': ['device: the key-value store below', 'clear'],
   'halvex-crypto-v2': ['crypto: identity, peers and sessions, encrypted', 'clear'],
-  'halvex-fts-index-v1': DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
+  'halvex-fts-index-v1': OWNER_AND_SIGN_OUT_RULE_OF_OBSOLETE_DATA,
   'halvex-sw-contacts-v1': ['device: names and language for notifications', 'clear'],
   'halvex-sw-inbox-v1': ['sw: messages that arrived by push', 'clear'],
   'halvex-p2p-files-v1': ['messaging: files that come from other devices, with their keys', 'clear'],
-  'keyval-store': DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
+  'keyval-store': OWNER_AND_SIGN_OUT_RULE_OF_OBSOLETE_DATA,
 } as const satisfies Record<string, Row>;
 
 /**
@@ -144,7 +144,7 @@ export const KEY_VALUE_STORE_KEYS = {
   halvex_gone_names_v1: ['messaging: ids of what was unsent or has disappeared, one record per thread', 'clear'],
   halvex_contacts_v1: ['messaging: contacts', 'clear'],
   halvex_verified_v1: ['messaging: confirmed safety numbers', 'clear'],
-  halvex_unread_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
+  halvex_unread_v1: OWNER_AND_SIGN_OUT_RULE_OF_OBSOLETE_DATA,
   halvex_drafts_v1: ['messaging: drafts', 'clear'],
   halvex_auto_reset_v1: ['messaging: automatic session resets', 'clear'],
   halvex_backup_meta_v1: ['messaging: last backup', 'clear'],

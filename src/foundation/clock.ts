@@ -113,8 +113,8 @@ export function createSharedClock() {
         const agrees = (time: number) =>
           time > ts - MAX_DIFFERENCE_BETWEEN_AGREEING_CLOCKS_MS &&
           time < latest + MAX_DIFFERENCE_BETWEEN_AGREEING_CLOCKS_MS;
-        // A time that the gateway doubts is confirmed if it agrees with one of these: the time that this device has used so far, that time
-        // without the jump of the device's clock, or the device's clock.
+        // If the gateway says that its own clock may be wrong, the time that it sent is only confirmed if it agrees with one of these: the
+        // time that this device has used so far, that time without the jump of the device's clock, or the device's clock.
         const isConfirmed = !isDoubted || [guess, guess - jumpMs(), Date.now()].some(agrees);
         const hasHeardSure = isSure() || readCorrection() !== undefined;
         const isIgnored = !isConfirmed && hasHeardSure;

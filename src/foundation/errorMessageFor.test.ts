@@ -6,30 +6,30 @@ import { setLocale, translate } from './translate';
 
 beforeEach(() => setLocale('en'));
 
-const TEXT_SHOWN_FOR_UNKNOWN_ERRORS = 'Save failed';
+const TEST_FALLBACK_ERROR_TEXT = 'Save failed';
 
 test.each<[error: unknown, text: string]>([
-  [undefined, TEXT_SHOWN_FOR_UNKNOWN_ERRORS],
-  [42, TEXT_SHOWN_FOR_UNKNOWN_ERRORS],
-  [new Error('  '), TEXT_SHOWN_FOR_UNKNOWN_ERRORS],
+  [undefined, TEST_FALLBACK_ERROR_TEXT],
+  [42, TEST_FALLBACK_ERROR_TEXT],
+  [new Error('  '), TEST_FALLBACK_ERROR_TEXT],
   [' NO_SESSION ', 'Encrypted session is not established'],
-  ['no_session', TEXT_SHOWN_FOR_UNKNOWN_ERRORS],
+  ['no_session', TEST_FALLBACK_ERROR_TEXT],
   [new Error('decryption failure or authentication tag mismatch'), 'Wrong password, or the file is damaged'],
   ['the authentication tag mismatch was found late', 'Wrong password, or the file is damaged'],
   ['handshake rejected: Suite Mismatch', 'Crypto suite mismatch — downgrade is not allowed'],
-  ['handshake rejected: whatever', TEXT_SHOWN_FOR_UNKNOWN_ERRORS],
+  ['handshake rejected: whatever', TEST_FALLBACK_ERROR_TEXT],
   ['prekey_http:503', 'Could not start encryption (error 503)'],
-  ['PREKEY_HTTP:', TEXT_SHOWN_FOR_UNKNOWN_ERRORS],
+  ['PREKEY_HTTP:', TEST_FALLBACK_ERROR_TEXT],
   ['blob 404', 'Could not download media (404)'],
-  ['SOME_NEW_CODE', TEXT_SHOWN_FOR_UNKNOWN_ERRORS],
-  [new TypeError('Failed to fetch'), TEXT_SHOWN_FOR_UNKNOWN_ERRORS],
-  ['media_v1 has too many chunks', TEXT_SHOWN_FOR_UNKNOWN_ERRORS],
+  ['SOME_NEW_CODE', TEST_FALLBACK_ERROR_TEXT],
+  [new TypeError('Failed to fetch'), TEST_FALLBACK_ERROR_TEXT],
+  ['media_v1 has too many chunks', TEST_FALLBACK_ERROR_TEXT],
   [
     new DOMException('A requested file could not be found', 'NotFoundError'),
     'This file cannot be read. Please choose it again',
   ],
   ['群人数上限为 200 人', '群人数上限为 200 人'],
-  ['TypeError: 出错了', TEXT_SHOWN_FOR_UNKNOWN_ERRORS],
+  ['TypeError: 出错了', TEST_FALLBACK_ERROR_TEXT],
 ])('the error "%s" is shown as "%s"', (error, text) => {
   expect(errorMessageFor(error, 'profile.saveFail')).toBe(text);
 });

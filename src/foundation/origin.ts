@@ -61,7 +61,7 @@ export function resolvePublicOrigin(): string {
   return getCustomGatewayOrigin() ?? (built || location.origin);
 }
 
-const MAX_GATEWAYS_WITH_SAME_USERS = 100;
+const MAX_STORED_GATEWAYS_WITH_SAME_USERS = 100;
 
 /**
  * `siblings`: other gateways that serve the same people, as the gateway `first` has named them. `current`: the gateway to which the app is
@@ -75,7 +75,7 @@ const readOrigin = (value: unknown) => normalizeGatewayOrigin(readText(value) ??
 const knownGateways = createDeviceSetting<KnownGateways>('halvex_sibling_gateways_v1', {
   read(text) {
     const fields = readFields(JSON.parse(text));
-    const siblings = readList(fields?.siblings, MAX_GATEWAYS_WITH_SAME_USERS, readOrigin) ?? [];
+    const siblings = readList(fields?.siblings, MAX_STORED_GATEWAYS_WITH_SAME_USERS, readOrigin) ?? [];
     return { first: readOrigin(fields?.first) ?? '', siblings, current: readOrigin(fields?.current) ?? '' };
   },
   write: JSON.stringify,

@@ -36,7 +36,7 @@ function startTelemetry() {
   return { telemetry, fail };
 }
 
-test('uncaught errors are logged with their type and position, and without private data', () => {
+test('uncaught errors are logged with their type, message and position, and private data in the message is replaced by "…"', () => {
   const { telemetry, fail } = startTelemetry();
   const script = 'https://halvex.example/assets/index-Dx81saQ2.js';
   const broken = new SyntaxError(`Unexpected token 'c', "code 4711 blue heron" is not valid JSON`);

@@ -76,9 +76,9 @@ export type Contact = {
    * contact.
    */
   decidedAt?: Readonly<Partial<Record<string, Time>>>;
-  /** When the contact's safety number changed after the user had verified it. */
+  /** When the contact's safety number last stopped counting as verified: the user took this back, or the number changed. */
   unverifiedAt?: Time;
-  /** This device could not decrypt messages of the contact, whose app sends them again as soon as it is open. */
+  /** True if this device could not decrypt messages of the contact. The contact's app sends them again as soon as it is open. */
   owesTexts?: boolean;
   /** The person has written to the user, but is not a friend yet. Missing for friends. */
   unconfirmed?: boolean;

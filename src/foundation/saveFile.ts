@@ -4,7 +4,7 @@ import { isNativeShell } from '../device/nativeBridge';
 import { type Bytes, toBase64 } from './bytes';
 import { ErrorForUser } from './ErrorForUser';
 
-const MAX_FILE_NAME_LENGTH = 128;
+const MAX_NAME_LENGTH_OF_SAVED_FILE = 128;
 /**
  * The largest file that the phone's app shell can save. It accepts a file only as one string, and browsers limit the length of strings.
  */
@@ -22,7 +22,7 @@ export function safeFileName(name: string): string {
     .replace(/^\.+/, '')
     .replace(/[\r\n<>:"|?*]/g, '_')
     .trim();
-  return clean.slice(0, MAX_FILE_NAME_LENGTH) || 'attachment';
+  return clean.slice(0, MAX_NAME_LENGTH_OF_SAVED_FILE) || 'attachment';
 }
 
 function download(file: File): void {

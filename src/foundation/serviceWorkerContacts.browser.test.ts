@@ -13,7 +13,7 @@ async function contents(store: string) {
   return Object.fromEntries(keys.result.map((key, i) => [key, values.result[i]]));
 }
 
-test('the service worker can read the names of contacts, who is muted, and the language', async () => {
+test('the database of the service worker has the names of contacts, who is muted, and the language', async () => {
   await syncContactsToServiceWorker([
     { did: ' DID:quor:A ', name: 'Al', muted: false },
     { did: 'did:quor:b', name: '', muted: true },

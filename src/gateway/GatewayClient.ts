@@ -29,7 +29,7 @@ import {
   createGatewayProxyCoordinator,
   type GatewayAnswer,
   type GatewayRole,
-  NOT_LOGGED_IN_ERROR,
+  LEADING_TAB_NOT_LOGGED_IN_ERROR,
 } from './GatewayProxyCoordinator';
 import type { GatewayCallbacks } from './gatewayCallbacks';
 import { createGatewayConnection } from './gatewayConnection';
@@ -374,7 +374,7 @@ export class GatewayClient {
       case 'publish_bundle': {
         const accepted = await new Promise<Accepted>((onResult) => this.connection.sendOrQueue({ request, onResult }));
         if (accepted) return { ok: true, sent: true, takenAt: accepted === true ? undefined : accepted };
-        return { ok: false, error: this.connection.isReady() ? 'refused' : NOT_LOGGED_IN_ERROR };
+        return { ok: false, error: this.connection.isReady() ? 'refused' : LEADING_TAB_NOT_LOGGED_IN_ERROR };
       }
       case 'group_commit':
       case 'group_sync':
@@ -388,7 +388,7 @@ export class GatewayClient {
           // Return the reason to the tab that asked for the upload, so that it can tell a refused file from a lost
           // connection.
           if (this.connection.isReady()) throw error;
-          return { ok: false, error: NOT_LOGGED_IN_ERROR };
+          return { ok: false, error: LEADING_TAB_NOT_LOGGED_IN_ERROR };
         }
       case 'saved':
         this.connection.confirmSaved(request.deliveryIds);

@@ -13,7 +13,10 @@ export function createGatewayPendingQueue(onChange: (count: number) => void) {
     bundle?.onResult?.(true);
     bundle = next;
   };
-  /** How many envelopes wait until the client has logged in. A waiting key bundle is not counted, because it is no envelope. */
+  /**
+   * How many envelopes this app has yet to send to the gateway, because it is not logged in. A waiting key bundle is not counted, because
+   * it is no envelope.
+   */
   const count = () => envelopes.length + fanouts.length;
 
   return {

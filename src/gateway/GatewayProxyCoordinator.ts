@@ -10,13 +10,13 @@ import type { GatewayPorts, TabChannel, Undo } from './gatewayPorts';
 
 /** The broadcast channel by which other tabs send requests to the gateway through the leading tab. */
 export const GATEWAY_RPC_CHANNEL = 'halvex-gateway-rpc-v1';
-const LEADING_TAB_ANSWER_TIMEOUT_MS = 60_000;
+const GATEWAY_REQUEST_THROUGH_LEADING_TAB_TIMEOUT_MS = 60_000;
 
 /**
  * The leading tab's answer to a request of another tab while the leading tab is not logged in. The leading tab drops the request, so the
  * other tab has to send it again later.
  */
-export const NOT_LOGGED_IN_ERROR = 'not_ready';
+export const LEADING_TAB_NOT_LOGGED_IN_ERROR = 'not_ready';
 
 /**
  * How a tab is connected to the gateway. "direct": by its own socket, which no other tab uses. "leader": by its own socket, which the other
@@ -100,7 +100,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
     if (pending.request.kind !== 'put_blob')
       pending.stopTimer = ports.setTimer(
         () => giveUp(new ErrorForUser('gatewayErr.proxyTimeout')),
-        LEADING_TAB_ANSWER_TIMEOUT_MS,
+        GATEWAY_REQUEST_THROUGH_LEADING_TAB_TIMEOUT_MS,
       );
     try {
       channel.postMessage({ type: 'gw_out', id, ...pending.request });
@@ -114,7 +114,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
     if (!pending) return;
     pending.stopTimer();
     if (answer.ok && answer.sent === false) return;
-    const isNotReady = answer.error === NOT_LOGGED_IN_ERROR;
+    const isNotReady = answer.error === LEADING_TAB_NOT_LOGGED_IN_ERROR;
     if (isNotReady) isLeaderReady = false;
     if (!isNotReady || !isKept(pending.request)) proxyPending.delete(id);
     pending.resolve(answer);
@@ -141,7 +141,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
     }
     // A former leading tab that was frozen may still answer a request, and say that it is not logged in. So tell the other tabs again that
     // this tab is logged in.
-    if (message.type === 'gw_result' && message.error === NOT_LOGGED_IN_ERROR && isReady()) announceLogin();
+    if (message.type === 'gw_result' && message.error === LEADING_TAB_NOT_LOGGED_IN_ERROR && isReady()) announceLogin();
   }
 
   function hearAsFollower(message: GatewayProxyMessage) {

@@ -10,9 +10,9 @@ const HEARTBEAT_TO_GATEWAY_INTERVAL_MS = 5_000;
  * regular heartbeat, a check, or the app waking up. But when the app wakes up, the limit of a check applies at first, unless `resume` is
  * called with `hard`.
  */
-const RECONNECT_IF_GATEWAY_SILENT_FOR_MS = 12_000;
+const RECONNECT_IF_HEARTBEAT_UNANSWERED_AND_GATEWAY_SILENT_FOR_MS = 12_000;
 const RECONNECT_ON_EXTRA_CHECK_IF_GATEWAY_SILENT_FOR_MS = 15_000;
-const RECONNECT_ON_WAKE_UP_IF_GATEWAY_SILENT_FOR_MS = 8_000;
+const REQUIRE_ANSWER_ON_WAKE_UP_AFTER_SILENCE_MS = 8_000;
 const GATEWAY_ANSWER_TIMEOUT_AFTER_WAKE_UP_MS = 1_500;
 /**
  * If the first unanswered heartbeat was sent more recently than this, its answer may still arrive, so the connection does not count as
@@ -96,7 +96,7 @@ export function createGatewayReconnectController(
     start('heartbeat', HEARTBEAT_TO_GATEWAY_INTERVAL_MS, () => {
       scheduleHeartbeat();
       if (!host.isOpenAndAuthed()) return;
-      if (!isDead(RECONNECT_IF_GATEWAY_SILENT_FOR_MS)) return host.sendHeartbeat();
+      if (!isDead(RECONNECT_IF_HEARTBEAT_UNANSWERED_AND_GATEWAY_SILENT_FOR_MS)) return host.sendHeartbeat();
       console.warn('[GatewayClient] Heartbeat PONG timeout (>12s), carrier NAT dropped connection. Reconnecting...');
       host.onReconnectRequired(true);
     });
@@ -107,12 +107,12 @@ export function createGatewayReconnectController(
    * gateway answers within 1.5 seconds.
    */
   function probe() {
-    const wasSilent = now() - signs.aliveAt > RECONNECT_ON_WAKE_UP_IF_GATEWAY_SILENT_FOR_MS;
+    const wasSilent = now() - signs.aliveAt > REQUIRE_ANSWER_ON_WAKE_UP_AFTER_SILENCE_MS;
     host.sendHeartbeat();
     host.requestOnlinePeers();
     if (!wasSilent) return;
     start('probe', GATEWAY_ANSWER_TIMEOUT_AFTER_WAKE_UP_MS, () => {
-      if (!host.isOpenAndAuthed() || !isDead(RECONNECT_ON_WAKE_UP_IF_GATEWAY_SILENT_FOR_MS)) return;
+      if (!host.isOpenAndAuthed() || !isDead(REQUIRE_ANSWER_ON_WAKE_UP_AFTER_SILENCE_MS)) return;
       console.warn('[GatewayClient] resume: NAT silent freeze detected after 1500ms, forcing reconnect');
       host.onReconnectRequired();
     });
@@ -178,7 +178,7 @@ export function createGatewayReconnectController(
       if (state === WEBSOCKET_STATE_CONNECTING) return;
       if (
         state !== WEBSOCKET_STATE_OPEN ||
-        isDead(hard ? RECONNECT_ON_WAKE_UP_IF_GATEWAY_SILENT_FOR_MS : RECONNECT_ON_EXTRA_CHECK_IF_GATEWAY_SILENT_FOR_MS)
+        isDead(hard ? REQUIRE_ANSWER_ON_WAKE_UP_AFTER_SILENCE_MS : RECONNECT_ON_EXTRA_CHECK_IF_GATEWAY_SILENT_FOR_MS)
       )
         host.onReconnectRequired();
       else if (host.isOpenAndAuthed()) probe();

@@ -5,7 +5,7 @@ import type { Did } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import type { GatewayPorts } from './gatewayPorts';
 
-const MIN_TIME_BETWEEN_BACKGROUND_SERVICE_CHECKS_MS = 8_000;
+const MIN_INTERVAL_BETWEEN_PHONE_BACKGROUND_SERVICE_CHECKS_MS = 8_000;
 
 type Deps = Pick<GatewayPorts, 'now' | 'getToken'> & {
   keepAlive: Pick<
@@ -16,7 +16,7 @@ type Deps = Pick<GatewayPorts, 'now' | 'getToken'> & {
 };
 
 export function createBackgroundNotices({ now, getToken, keepAlive, toast }: Deps) {
-  const isHealthDue = atMostEvery(MIN_TIME_BETWEEN_BACKGROUND_SERVICE_CHECKS_MS, now);
+  const isHealthDue = atMostEvery(MIN_INTERVAL_BETWEEN_PHONE_BACKGROUND_SERVICE_CHECKS_MS, now);
 
   return {
     /**

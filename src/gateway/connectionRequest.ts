@@ -35,7 +35,7 @@ export type Accepted = boolean | number;
 /** A request, and the function `onResult`, which is called once with its result. */
 export type PendingRequest = { request: ReliableRequest; onResult?: (accepted: Accepted) => void };
 
-const MAX_RECIPIENTS_PER_GATEWAY_FRAME = 50;
+const MAX_RECIPIENTS_PER_FRAME_TO_GATEWAY = 50;
 
 /** The id of the request's envelope. Empty if the request contains none. */
 export const envelopeIdOf = (request: ConnectionRequest): string =>
@@ -79,11 +79,11 @@ export const cleanRecipients = (recipients: readonly Did[]): Did[] => [
  */
 export function splitFanout(pending: PendingRequest): PendingRequest[] {
   const { request, onResult } = pending;
-  if (request.kind !== 'fanout' || request.recipients.length <= MAX_RECIPIENTS_PER_GATEWAY_FRAME) return [pending];
+  if (request.kind !== 'fanout' || request.recipients.length <= MAX_RECIPIENTS_PER_FRAME_TO_GATEWAY) return [pending];
   const parts: PendingRequest[] = [];
-  for (let i = 0; i < request.recipients.length; i += MAX_RECIPIENTS_PER_GATEWAY_FRAME)
+  for (let i = 0; i < request.recipients.length; i += MAX_RECIPIENTS_PER_FRAME_TO_GATEWAY)
     parts.push({
-      request: { ...request, recipients: request.recipients.slice(i, i + MAX_RECIPIENTS_PER_GATEWAY_FRAME) },
+      request: { ...request, recipients: request.recipients.slice(i, i + MAX_RECIPIENTS_PER_FRAME_TO_GATEWAY) },
     });
   parts.at(-1)!.onResult = onResult;
   return parts;

@@ -20,7 +20,7 @@ import type { GatewayAction } from './wire';
  */
 const MAX_CHARACTERS_PER_FRAME_TO_GATEWAY = 2_000_000;
 /** The time limit for opening the socket. The login that follows has the same limit. */
-const LOGIN_TIMEOUT_MS = 15_000;
+const GATEWAY_CONNECT_OR_LOGIN_TIMEOUT_MS = 15_000;
 /**
  * The time limit for opening the socket if the client knows other gateways to try. Each failure extends the limit, because perhaps the
  * network is just slow.
@@ -199,7 +199,7 @@ export function createGatewayConnection(
     reconnect.scheduleReconnect(connect, wasSilent);
   }
 
-  function limitLogin(limitMs = LOGIN_TIMEOUT_MS) {
+  function limitLogin(limitMs = GATEWAY_CONNECT_OR_LOGIN_TIMEOUT_MS) {
     stopLoginTimer?.();
     stopLoginTimer = ports.setTimer(() => {
       console.warn(`[GatewayClient] no login within ${limitMs / 1_000} s`);
@@ -209,8 +209,11 @@ export function createGatewayConnection(
 
   const openLimitMs = () =>
     pool.hasOthers()
-      ? Math.min(LOGIN_TIMEOUT_MS, CONNECT_TIMEOUT_IF_OTHER_GATEWAYS_KNOWN_MS * (1 + pool.failuresOf(url)))
-      : LOGIN_TIMEOUT_MS;
+      ? Math.min(
+          GATEWAY_CONNECT_OR_LOGIN_TIMEOUT_MS,
+          CONNECT_TIMEOUT_IF_OTHER_GATEWAYS_KNOWN_MS * (1 + pool.failuresOf(url)),
+        )
+      : GATEWAY_CONNECT_OR_LOGIN_TIMEOUT_MS;
 
   function connect() {
     if (isDisposed || isResting) return;

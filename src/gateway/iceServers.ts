@@ -12,7 +12,7 @@ const ICE_SERVERS_CACHED_FOR_MS = 300_000;
  * How long to wait for the list of STUN and TURN servers. The limit is short, because a call cannot begin before this request has ended.
  * Without these servers, two devices in the same network can still connect.
  */
-const ICE_SERVERS_REQUEST_TIMEOUT_MS = 4_000;
+const CONNECT_WITHOUT_ICE_SERVERS_IF_NO_ANSWER_AFTER_MS = 4_000;
 const MAX_ICE_SERVERS = 20;
 
 let iceServersCache: { base: string; at: number; servers: readonly RTCIceServer[] } | null = null;
@@ -49,7 +49,7 @@ export async function getIceServers(base = resolveHttpBase()): Promise<readonly 
     const response = await fetchWithTimeout(
       `${origin}/ice`,
       { cache: 'no-store', credentials: 'omit' },
-      ICE_SERVERS_REQUEST_TIMEOUT_MS,
+      CONNECT_WITHOUT_ICE_SERVERS_IF_NO_ANSWER_AFTER_MS,
     );
     const answer = response.ok ? readFields(await response.json()) : null;
     const servers = answer ? readServers(answer, origin) : [];

@@ -49,8 +49,8 @@ export type InboundDelivery = {
   /** When the gateway accepted the envelope. Apps use this time instead of the sender's clock. */
   relayed_at: Time;
   /**
-   * When the gateway accepted the envelope, it did not trust its own clock. So it told the sender no time either, and both apps order the
-   * message by its id.
+   * Set if the gateway did not trust its own clock when it accepted the envelope, so `relayed_at` may be wrong. The sender was told no
+   * time. Both apps order the message by its id.
    */
   is_doubted?: true;
   /** The id of the delivery. Stays the same when the gateway sends it again. */

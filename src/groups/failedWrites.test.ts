@@ -224,7 +224,7 @@ async function talk(ann: Friend, bob: Friend, cal: Did): Promise<void> {
   });
 }
 
-test('two friends have the same messages and the same group in the end, even if some writes to their databases fail', async () => {
+test('two friends have the same messages and the same group in the end, even if certain writes to their databases fail', async () => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   const { WRITES } = process.env;
   // Without `WRITES`, there is only one conversation, in which several writes fail, to save time.

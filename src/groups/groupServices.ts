@@ -120,7 +120,8 @@ export type GroupLogs = {
   waitsToBeLetIn(groupId: GroupId): boolean;
   /**
    * Withdraws the user's request to join, on all devices of the account. The withdrawal counts until the user asks again or is added by
-   * somebody. If the user was asked whether to load the group's very long log, this answers no. Returns false in all other cases.
+   * somebody. If the app is asking the user whether to load the group's very long log, this answers no instead. Returns false if there was
+   * neither a request nor such a question.
    */
   withdraw(groupId: GroupId): Promise<boolean>;
   /** Removes a group that the user has left or deleted. It only comes back if the user is invited again. */

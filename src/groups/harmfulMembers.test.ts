@@ -25,7 +25,7 @@ async function sendTime(writer: TestUser, readers: readonly TestUser[], lab: str
   return performance.now() - startedAt;
 }
 
-test('group members that do not exist delay no message, and are removed together with the member who added them', async () => {
+test('group members that do not exist hardly delay messages, and are removed together with the member who added them', async () => {
   const [ann, bob, cal, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Eve');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, eve]);
   // First measure how long a normal message takes, because on a busy machine every message takes longer.
@@ -46,7 +46,7 @@ test('group members that do not exist delay no message, and are removed together
   await sendTime(cal, [ann, bob], lab, 'two');
 });
 
-test('group members whose keys cannot be found delay no message on a slow connection', async () => {
+test('group members whose keys cannot be found hardly delay messages on a slow connection', async () => {
   const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, eve]);
   const usual = await sendTime(ann, [bob], lab, 'one');

@@ -90,7 +90,7 @@ test('a person who joins a group while a message is being sent does not get that
   const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   const { crypto, gateway } = ann.services.session!;
-  // The gateway accepts the message before the commit that makes Eve a member.
+  // Ann's message reaches the gateway before her commit that makes Eve a member, so Eve must not get this message.
   const submit = gateway.submitGroupCommit.bind(gateway);
   let letIn = () => {};
   gateway.submitGroupCommit = (...commit) => {

@@ -158,7 +158,7 @@ test.each([
   'the invitation is sent again by the member who added them',
   'the next message of another member mentions the group',
 ])(
-  'a new member finds the group even if the gateway lost the change that added them and a message arrived too early, because %s',
+  'if the gateway lost the change that added a member, and a message arrived too early, the new member finds the group as soon as %s',
   async (how) => {
     const dataDir = temporaryFolder();
     const { users, restart } = await meet(dataDir, ['Ann', 'Bob', 'Eve']);

@@ -85,13 +85,13 @@ export function findTarget(
  * An edit or unsending says when its writer made it. If a lost one is sent again, that time may be at most this much later than the time at
  * which the gateway accepted it the first time, because the two clocks may differ.
  */
-const MAX_EDIT_TIMESTAMP_AHEAD_OF_GATEWAY_CLOCK_MS = 1_000;
+const MAX_RESENT_EDIT_TIMESTAMP_AFTER_ORIGINAL_ACCEPTANCE_MS = 1_000;
 /**
- * How old a message may be to be edited while the gateway doubts its own time. Late edits are accepted then, so without this limit people
- * could wait for a restart of the gateway and change what they wrote months ago. The limit is a week, because the gateway's clock may be
- * wrong by days.
+ * While the gateway doubts its own time, late edits are accepted if the message is not older than this. Without this limit, people could
+ * wait for a restart of the gateway and change what they wrote months ago. The limit is a week, because the gateway's clock may be wrong by
+ * days.
  */
-const MAX_EDITABLE_MESSAGE_AGE_IF_CLOCK_UNSURE_MS = 7 * 86_400_000;
+const ACCEPT_LATE_EDITS_UP_TO_MESSAGE_AGE_IF_GATEWAY_CLOCK_UNSURE_MS = 7 * 86_400_000;
 
 /**
  * Whether an edit or unsending came within its time limit. Writer and readers compare the same two times: when the gateway accepted the
@@ -103,7 +103,8 @@ const isChangeInTime = (control: Of<'recall' | 'edit'>, arrival: Arrival, state:
   if (!target) return false;
   const sentAt = acceptedAtOf(target);
   // A time that the gateway doubts may be days ahead, so use the present time of this device if it is earlier.
-  const isRecent = Math.min(arrival.relayedAt, sharedNow()) < sentAt + MAX_EDITABLE_MESSAGE_AGE_IF_CLOCK_UNSURE_MS;
+  const isRecent =
+    Math.min(arrival.relayedAt, sharedNow()) < sentAt + ACCEPT_LATE_EDITS_UP_TO_MESSAGE_AGE_IF_GATEWAY_CLOCK_UNSURE_MS;
   const takenAt = arrival.delivery.is_doubted && isRecent ? 0 : arrival.relayedAt;
   const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
   if (isOpen(sentAt, Math.max(takenAt, sentAt))) return true;
@@ -114,7 +115,7 @@ const isChangeInTime = (control: Of<'recall' | 'edit'>, arrival: Arrival, state:
   return (
     !isGroupDid(arrival.threadDid) &&
     lostChangesFrom(arrival.senderDid, arrival.relayedAt).some((at) =>
-      at ? isOpen(sentAt, at) && madeAt <= at + MAX_EDIT_TIMESTAMP_AHEAD_OF_GATEWAY_CLOCK_MS : isRecent,
+      at ? isOpen(sentAt, at) && madeAt <= at + MAX_RESENT_EDIT_TIMESTAMP_AFTER_ORIGINAL_ACCEPTANCE_MS : isRecent,
     )
   );
 };

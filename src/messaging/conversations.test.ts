@@ -39,7 +39,7 @@ test('a conversation is found by its DID in any letter case', () => {
   expect(Object.keys(appendMessages({ [alias]: [] }, BEA, message(T)))).toEqual([alias]);
 });
 
-test('new messages are sorted into a conversation without duplicates, and only the newest thousand read ones are kept', () => {
+test('new messages are sorted into a conversation without duplicates, and push out the oldest read ones if it has more than a thousand', () => {
   const one = appendMessages({}, BEA, [message(T + 2), message(T), message(T + 2, 'later copy')]);
   expect(one[BEA]?.map(({ text }) => text)).toEqual([`text ${T}`, 'later copy']);
   expect(appendMessages(one, BEA, [])).toBe(one);

@@ -37,7 +37,7 @@ const NO_MESSAGES: readonly ChatMessage[] = [];
 export const messagesOf = (conversations: Conversations, did: Did): readonly ChatMessage[] =>
   entryOf(conversations, resolveConversationKey(conversations, did)) ?? NO_MESSAGES;
 
-/** Replaces the messages of a conversation. Does nothing if the conversation does not exist. */
+/** Changes the messages of a conversation by `change`. Does nothing if the conversation does not exist. */
 export function updateMessages(
   conversations: Conversations,
   did: Did,

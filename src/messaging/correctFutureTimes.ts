@@ -2,7 +2,7 @@
 import type { Services, Store } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';
 import type { ChatMessage, Did } from '../foundation/records';
-import { MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS } from '../protocol/messageEnvelope';
+import { MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS } from '../protocol/messageEnvelope';
 import { updateMessages } from './conversations';
 import { placeMessages } from './placeMessages';
 
@@ -32,7 +32,7 @@ export function correctFutureTimes(
   // These disappearing messages arrived while the clock was ahead, so they would stay for too long. Let them expire after the time that
   // their writer chose, counted from now.
   const isTooLong = ({ id, expireAt = 0 }: ChatMessage) =>
-    id > now + MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS && expireAt >= id;
+    id > now + MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS && expireAt >= id;
   for (const [did, messages] of Object.entries(store.get().conversations))
     if (messages.some(isTooLong))
       store.set('conversations', (all) =>

@@ -179,7 +179,7 @@ test.each(cases)(
 );
 
 test.each(['edited', 'unsent'])(
-  'if a message is %s after the time limit, both people still see an edit that another tab had sent in time',
+  'if a message is %s in an offline tab and the gateway gets this after the time limit, both people still see an edit that another tab had sent in time',
   async (change) => {
     const disk = createMemoryKv();
     const tab = await openTab(disk);

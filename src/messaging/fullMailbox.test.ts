@@ -7,8 +7,8 @@ import { person } from './testing/fixtures';
 import { testPeople } from './testing/testPeople';
 import type { TestUser } from './testing/testUser';
 
-const MAX_ENVELOPES_PER_MAILBOX = 30;
-const { gateway, open } = testPeople({ mailboxCount: MAX_ENVELOPES_PER_MAILBOX });
+const TEST_GATEWAY_MAX_ENVELOPES_PER_MAILBOX = 30;
+const { gateway, open } = testPeople({ mailboxCount: TEST_GATEWAY_MAX_ENVELOPES_PER_MAILBOX });
 
 const bodies = (user: TestUser, other: TestUser, status?: string) =>
   user
@@ -23,9 +23,9 @@ test('an unsending, an edit and a disappearing timer reach a friend whose mailbo
   await Promise.all([ann.connect(), old.connect()]);
   await old.services.stateSaver.saveOrFail();
   old.close();
-  const written = Array.from({ length: MAX_ENVELOPES_PER_MAILBOX + 1 }, (_, i) => `text ${i}`);
+  const written = Array.from({ length: TEST_GATEWAY_MAX_ENVELOPES_PER_MAILBOX + 1 }, (_, i) => `text ${i}`);
   for (const body of written) await ann.services.messageSender.send(old.did, { body });
-  await eventually(() => expect(bodies(ann, old, 'sent')).toHaveLength(MAX_ENVELOPES_PER_MAILBOX));
+  await eventually(() => expect(bodies(ann, old, 'sent')).toHaveLength(TEST_GATEWAY_MAX_ENVELOPES_PER_MAILBOX));
 
   const actions = createMessageActions({ ...ann, now: Date.now });
   const [first, second] = ann.thread(old.did).filter(({ isSystem }) => !isSystem);
@@ -37,7 +37,9 @@ test('an unsending, an edit and a disappearing timer reach a friend whose mailbo
   await bob.connect();
   const shown = [null, 'better', ...written.slice(2)];
   await eventually(() =>
-    expect(bodies(bob, ann).slice(0, MAX_ENVELOPES_PER_MAILBOX)).toEqual(shown.slice(0, MAX_ENVELOPES_PER_MAILBOX)),
+    expect(bodies(bob, ann).slice(0, TEST_GATEWAY_MAX_ENVELOPES_PER_MAILBOX)).toEqual(
+      shown.slice(0, TEST_GATEWAY_MAX_ENVELOPES_PER_MAILBOX),
+    ),
   );
   await eventually(() => expect(bob.store.get().contacts[0]).toMatchObject({ expireAfterSec: 3_600 }));
   expect(bodies(ann, old)).toEqual(shown);
@@ -49,9 +51,9 @@ test("a friend with a full mailbox does not keep others from getting the user's 
   cal.store.set('contacts', [person(ann.did, 'Somebody')]);
   await Promise.all([ann.connect(), bob.connect(), cal.connect()]);
   bob.close();
-  for (let i = 0; i <= MAX_ENVELOPES_PER_MAILBOX; i++)
+  for (let i = 0; i <= TEST_GATEWAY_MAX_ENVELOPES_PER_MAILBOX; i++)
     await ann.services.messageSender.send(bob.did, { body: `text ${i}` });
-  await eventually(() => expect(bodies(ann, bob, 'sent')).toHaveLength(MAX_ENVELOPES_PER_MAILBOX));
+  await eventually(() => expect(bodies(ann, bob, 'sent')).toHaveLength(TEST_GATEWAY_MAX_ENVELOPES_PER_MAILBOX));
 
   await ann.services.peerSignals.broadcastProfile();
   await eventually(() => expect(cal.store.get().contacts[0]?.name).toBe('Ann'));
@@ -79,7 +81,7 @@ test("undelivered messages reach a friend's new phone, although their writer was
     const sent = gateway().frames.flatMap(({ did, data }) => (did === bob.did ? (data.envelope ?? []) : []));
     expect(sent).toContainEqual(expect.objectContaining({ type: 'SESSION_RESET' }));
   });
-  for (let i = 0; i <= MAX_ENVELOPES_PER_MAILBOX; i++)
+  for (let i = 0; i <= TEST_GATEWAY_MAX_ENVELOPES_PER_MAILBOX; i++)
     await cal.services.messageSender.send(ann.did, { body: `text ${i}` });
 
   const back = await open('Ann', { disk: ann.disk });

@@ -2,13 +2,13 @@
 import { tabNumber } from '../device/tabNumber';
 import { sharedNow } from '../foundation/clock';
 import type { MessageId, Time } from '../foundation/records';
-import { MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS } from '../protocol/messageEnvelope';
+import { MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS } from '../protocol/messageEnvelope';
 
 /**
  * How far message ids may run ahead of the clock, as when the user sends many messages quickly. If they are further ahead, the clock was
  * set back.
  */
-export const MAX_MESSAGE_ID_TIME_AHEAD_OF_CLOCK_MS = 1_000;
+export const MIN_CLOCK_CORRECTION_THAT_LOWERS_MESSAGE_IDS_MS = 1_000;
 /**
  * The number of open tabs that have message ids of their own, so that no two of them use the same id. Further tabs share the ids of the
  * last one.
@@ -29,7 +29,7 @@ export function createMessageClock(now: () => number, tab?: () => number): () =>
   let lastTime = 0;
   return () => {
     const time = Math.floor(now());
-    const wasSetRight = lastTime - time > MAX_MESSAGE_ID_TIME_AHEAD_OF_CLOCK_MS;
+    const wasSetRight = lastTime - time > MIN_CLOCK_CORRECTION_THAT_LOWERS_MESSAGE_IDS_MS;
     lastTime = time;
     const next = wasSetRight ? time : Math.max(time, last + 1);
     last = tab ? firstOfTab(next, tab()) : next;
@@ -41,7 +41,7 @@ export function createMessageClock(now: () => number, tab?: () => number): () =>
  * Each tab creates ids that no other tab creates. If a tab adds this number to one of its ids, the result is again an id that only this tab
  * creates.
  */
-const MESSAGE_ID_INCREMENT_WITHIN_SAME_BROWSER_TAB = 4_096;
+const RAISE_TOO_LOW_MESSAGE_ID_BY_MULTIPLES_OF = 4_096;
 
 /**
  * The id by which others know a message. Receipts cover all lower ids, so it is always higher than those of the user's earlier messages in
@@ -49,8 +49,8 @@ const MESSAGE_ID_INCREMENT_WITHIN_SAME_BROWSER_TAB = 4_096;
  */
 export const sharedIdAfter = (newest: MessageId, id: MessageId): MessageId =>
   id +
-  MESSAGE_ID_INCREMENT_WITHIN_SAME_BROWSER_TAB *
-    Math.max(0, Math.ceil((newest + 1 - id) / MESSAGE_ID_INCREMENT_WITHIN_SAME_BROWSER_TAB));
+  RAISE_TOO_LOW_MESSAGE_ID_BY_MULTIPLES_OF *
+    Math.max(0, Math.ceil((newest + 1 - id) / RAISE_TOO_LOW_MESSAGE_ID_BY_MULTIPLES_OF));
 
 /**
  * An id for a signal about a message: between that message's id and the next one. It stays away from both ends, because rounding would
@@ -62,6 +62,6 @@ export const signalIdAfter = (id: MessageId): MessageId => id + 0.25 + Math.rand
  * The latest time that a message may have: the gateway's time or this device's own, whichever is later, plus a tolerance. With the
  * gateway's time alone, writer and readers would see a message in different places after the gateway's clock was set back.
  */
-export const latestTime = (now: Time): Time => Math.max(now, Date.now()) + MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS;
+export const latestTime = (now: Time): Time => Math.max(now, Date.now()) + MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS;
 
 export const nextMessageId: () => MessageId = createMessageClock(sharedNow, tabNumber);

@@ -40,8 +40,9 @@ const MAX_REMEMBERED_PERIODS_WHEN_WRITER_WAS_BLOCKED = 20;
 const [MAX_GAP_RECORDS, GAP_RECORDS_LEFT_AFTER_CLEANUP] = [400, 300];
 
 /**
- * `known`: ids of the latest messages that arrived, in this order. `maybeLost`: those that are not stored yet. `askedAt`: when this device
- * last reminded the writer of the gaps.
+ * `known`: ids of the latest messages that arrived, in this order. `maybeLost`: those of them that are not on the disk yet, so that closing
+ * the page would lose them. `gaps`: ranges of ids in which messages are missing. `askedAt`: when this device last reminded the writer of
+ * the gaps.
  */
 type ReceivedMessages = {
   known: readonly MessageId[];
@@ -353,7 +354,7 @@ export function lostChangesFrom(from: string, at: Time): readonly Time[] {
  */
 export function noteLostChange(from: string, at: Time, isDoubted = false): void {
   const [known, takenAt] = [lostChangesFrom(from, at), isDoubted ? 0 : at];
-  // Note each edit only once: an envelope that the gateway keeps for another device arrives again at each login.
+  // Note each edit that cannot be decrypted only once: an envelope that the gateway keeps for another device arrives again at each login.
   if (!known.includes(takenAt))
     writeRecord('lost changes', from, {
       takenAt: [...known, takenAt].slice(-MAX_REMEMBERED_LOST_EDITS_PER_WRITER),

@@ -1,6 +1,6 @@
 /** Sorts messages by time, then by data from their senders, so that all devices show the same order. */
 import type { CausalEntry, ChatMessage, Did, MessageId, Time } from '../foundation/records';
-import { MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS, type SendingDetails } from '../protocol/messageEnvelope';
+import { MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS, type SendingDetails } from '../protocol/messageEnvelope';
 
 /**
  * The id of a message is the time when it was written, in milliseconds. An id below this number cannot be a time, and its message is sorted
@@ -23,7 +23,7 @@ export const placeOf = (id: MessageId, leftAt: Time): Time =>
  * moves to shortly before the time of acceptance, because readers see it there.
  */
 export const placeTaken = (place: Time, takenAt: Time): Time =>
-  takenAt - place > MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS
+  takenAt - place > MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS
     ? takenAt - 2 * SORT_DELAYED_MESSAGE_BEFORE_SENDING_TIME_BY_MS
     : Math.min(place, takenAt);
 

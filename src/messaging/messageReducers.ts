@@ -11,7 +11,10 @@ type Messages = readonly ChatMessage[];
 /** The id by which writer and readers know a message. Reactions, replies, edits, unsendings and receipts refer to it. */
 export const sharedIdOf = (message: ChatMessage): MessageId => message.claimedId ?? message.id;
 
-/** When the gateway accepted the message. The time limit for edits and unsendings begins then, for the writer and all readers. */
+/**
+ * When the gateway accepted the message. Readers accept edits and unsendings for a limited time from then on. For the writer's menu, use
+ * `changeableSinceOf`.
+ */
 export const acceptedAtOf = ({ id, takenAt = id }: Pick<ChatMessage, 'id' | 'takenAt'>): number => takenAt;
 
 /**
@@ -187,7 +190,10 @@ export const applyRecall = (messages: Messages, msgId: MessageId, recallerDid: D
 const isNameless = ({ isSystem, text }: ChatMessage) => isSystem || decodeEnvelope(text).id === undefined;
 const isChanged = ({ recalled, isEdited, editedAt }: ChatMessage) => recalled || isEdited || editedAt !== undefined;
 
-/** Whether `a` and `b` are copies of the same message. All copies of a message have the same author and id. */
+/**
+ * Whether `a` and `b` are copies of the same message. All copies of a message have the same author and id. Notices must also have the same
+ * text.
+ */
 export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
   sameDid(a.senderDid, b.senderDid) &&
   sharedIdOf(a) === sharedIdOf(b) &&

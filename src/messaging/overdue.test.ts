@@ -3,11 +3,7 @@ import { createClock, wasDoubted } from '../../server/clock';
 import { stubPage } from '../device/testing/stubPage';
 import { createSharedClock } from '../foundation/clock';
 import { encodePeerOfflineControl } from '../protocol/controlMessage';
-import {
-  decodeEnvelope,
-  encodeRichMessage,
-  MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS,
-} from '../protocol/messageEnvelope';
+import { decodeEnvelope, encodeRichMessage, MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS } from '../protocol/messageEnvelope';
 import { applyControl } from './controlKinds';
 import { messagesOf } from './conversations';
 import { correctFutureTimes } from './correctFutureTimes';
@@ -136,7 +132,7 @@ test.each(devices)(
     function read({ text, body, takenAt, writtenAt, endsAt }: SentMessage) {
       const inbound = createInboundMessages({ store, services, now: clock.now, clock });
       const delivery = { envelope: {} as never, relayed_at: takenAt, is_doubted: wasDoubted(takenAt) || undefined };
-      const relayedAt = takenAt > clock.now() + MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS ? clock.now() : takenAt;
+      const relayedAt = takenAt > clock.now() + MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS ? clock.now() : takenAt;
       inbound.add(text, { delivery, senderDid: BEA, threadDid: BEA, fromMe: false, relayedAt });
       inbound.flush();
       known.set(body, { writtenAt, endsAt });

@@ -35,8 +35,9 @@ export function sweepExpired(store: Store, now: number, isSure: boolean): void {
 }
 
 /**
- * Deletes hidden messages that have certainly expired. Does so even while the gateway doubts its clock, because a gateway that is switched
- * off every night never stops doubting it.
+ * The app hides disappearing messages that have expired by the device's clock. This deletes those of them from the device that have
+ * certainly expired by the gateway's time, too. Does so even while the gateway doubts its clock, because a gateway that is switched off
+ * every night never stops doubting it.
  */
 export function deleteOverdue(store: Store, isOver: (end: number) => boolean): void {
   const isGone = ({ expireAt }: ChatMessage) => expireAt !== undefined && isOver(expireAt);

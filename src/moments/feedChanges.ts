@@ -42,14 +42,14 @@ export const removePost =
   (feed) =>
     findPost(feed.posts, ref) ? { ...feed, posts: feed.posts.filter((post) => !isPost(ref)(post)) } : feed;
 
-/** Comments and likes are sorted by time, so that all devices show them in the same order. */
+/** Sorts by time, so that all devices show likes and comments in the same order. */
 const byTime = (a: { createdAt: number }, b: { createdAt: number }) => a.createdAt - b.createdAt;
 const sorted = <T extends { createdAt: number }>(known: readonly T[], news: readonly T[]) =>
   news.length ? [...known, ...news].sort(byTime) : (known as T[]);
 
 export const like = (ref: PostRef, one: MomentLike): FeedChange =>
   changePost(ref, (post) =>
-    post.likes.some(({ did }) => sameDid(did, one.did)) ? post : { ...post, likes: [...post.likes, one] },
+    post.likes.some(({ did }) => sameDid(did, one.did)) ? post : { ...post, likes: sorted(post.likes, [one]) },
   );
 
 export const addComment = (ref: PostRef, comment: MomentComment): FeedChange =>
@@ -94,7 +94,7 @@ const changeNotices =
 
 const idsOf = (notices: readonly MomentNotice[]) => new Set(notices.map(({ id }) => id));
 
-/** Marks the feed's notices about likes and comments as read, but only those that the user has seen, not those that arrived meanwhile. */
+/** Marks the feed's notices as read, but only those that the user has seen, not those that arrived meanwhile. */
 export const readNotices = (seen: readonly MomentNotice[]): FeedChange =>
   changeNotices(idsOf(seen), (notice) => [notice.read ? notice : { ...notice, read: true }]);
 

@@ -8,7 +8,7 @@ import type { MomentComment, MomentPost } from '../protocol/moments';
 import type { MomentNotice } from './momentsState';
 
 /** The number of stored posts: up to this many of the user, and up to this many of all other people together. */
-const MAX_STORED_POSTS = 300;
+const MAX_STORED_POSTS_OF_USER_OR_ALL_FRIENDS = 300;
 const MAX_STORED_FEED_NOTICES = 100;
 /** The most characters that all stored posts may have together. Browsers allow about five million for the whole app. */
 export const MAX_CHARS_OF_ALL_STORED_POSTS = 1_500_000;
@@ -17,7 +17,7 @@ const MAX_CHARS_OF_ALL_STORED_FEED_NOTICES = 300_000;
  * The posts, comments or notices of one person may fill this share of the storage space. If the storage is full, whatever exceeds this
  * share is deleted first.
  */
-const MAX_FEED_STORAGE_SHARE_PER_PERSON = 1 / 3;
+const MAX_FEED_STORAGE_SHARE_PER_PERSON_IF_FULL = 1 / 3;
 /** This share of the storage space is reserved for the newest posts of friends, even if the user's own posts are large. */
 const FEED_STORAGE_SHARE_RESERVED_FOR_FRIENDS = 1 / 10;
 
@@ -41,7 +41,7 @@ function splitByShare<T extends { createdAt: number }>(
     const did = normalizeDid(whose(entry));
     const sum = (sums.get(did) ?? 0) + sizeOf(entry);
     sums.set(did, sum);
-    (sum > MAX_FEED_STORAGE_SHARE_PER_PERSON * room ? beyond : within).push(entry);
+    (sum > MAX_FEED_STORAGE_SHARE_PER_PERSON_IF_FULL * room ? beyond : within).push(entry);
   }
   return { beyond: beyond.reverse(), within: within.reverse() };
 }
@@ -73,8 +73,13 @@ const byActor = { whose: ({ actorDid }: MomentNotice) => actorDid };
 export function newestPosts(posts: readonly MomentPost[], me: Did): readonly MomentPost[] {
   const isOwn = ({ authorDid }: MomentPost) => sameDid(authorDid, me);
   const others = posts.filter((post) => !isOwn(post));
-  const gone = entriesToDrop(others, others.length - MAX_STORED_POSTS, MAX_STORED_POSTS, byAuthor);
-  let left = MAX_STORED_POSTS;
+  const gone = entriesToDrop(
+    others,
+    others.length - MAX_STORED_POSTS_OF_USER_OR_ALL_FRIENDS,
+    MAX_STORED_POSTS_OF_USER_OR_ALL_FRIENDS,
+    byAuthor,
+  );
+  let left = MAX_STORED_POSTS_OF_USER_OR_ALL_FRIENDS;
   return newestFirst(posts).filter((post) => (isOwn(post) ? left-- > 0 : !gone.has(post)));
 }
 

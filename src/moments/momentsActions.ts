@@ -32,7 +32,7 @@ import {
   type NewMomentsEvent,
 } from '../protocol/controls/momentsEvent';
 import {
-  MAX_LIKES_OR_COMMENTS_PER_POST,
+  MAX_LIKES_OR_COMMENTS_SENT_WITH_POST,
   type MomentComment,
   type MomentPost,
   type MomentVisibility,
@@ -49,14 +49,11 @@ import { createSentPosts } from './sentPosts';
 import { withoutDeleted } from './withoutDeleted';
 
 /** A friend's requests for the user's posts are answered at most this often. */
-const MIN_INTERVAL_TO_SEND_FEED_TO_SAME_FRIEND_MS = 5_000;
+const IGNORE_REPEATED_FEED_REQUESTS_OF_FRIEND_FOR_MS = 5_000;
 /** Friends who are offline are asked for their posts at most this often, because each request takes space in their mailbox. */
 const MIN_INTERVAL_OF_FEED_REQUESTS_TO_OFFLINE_FRIEND_MS = 3_600_000;
 const LAST_FEED_REQUEST_TIMES_STORAGE_KEY = 'halvex_moments_asked_v1';
-/**
- * Limits the size of the answer to a friend who requests posts. Friends' apps ignore longer answers, and a slow connection would be busy
- * with them for a long time.
- */
+/** Limits the size of the answer to a friend who requests posts. A longer answer would keep a slow connection busy for a long time. */
 const MAX_CHARS_PER_ANSWER_TO_FEED_REQUEST = 200_000;
 const MAX_FRIENDS_ASKED_FOR_POSTS_IN_PARALLEL = 6;
 
@@ -189,8 +186,8 @@ export function createMomentsActions(deps: Deps) {
       .filter(isShareable)
       .map((post) => ({
         ...post,
-        likes: post.likes.slice(-MAX_LIKES_OR_COMMENTS_PER_POST),
-        comments: post.comments.slice(-MAX_LIKES_OR_COMMENTS_PER_POST),
+        likes: post.likes.slice(-MAX_LIKES_OR_COMMENTS_SENT_WITH_POST),
+        comments: post.comments.slice(-MAX_LIKES_OR_COMMENTS_SENT_WITH_POST),
       }))
       .filter((post, index) => {
         room -= jsonOf(post).length;
@@ -200,7 +197,7 @@ export function createMomentsActions(deps: Deps) {
 
   async function answer(viewer: Did, since: number): Promise<void> {
     const lastAt = answeredAt.get(viewer) ?? Number.NEGATIVE_INFINITY;
-    if (now() - lastAt < MIN_INTERVAL_TO_SEND_FEED_TO_SAME_FRIEND_MS || !friends().includes(viewer)) return;
+    if (now() - lastAt < IGNORE_REPEATED_FEED_REQUESTS_OF_FRIEND_FOR_MS || !friends().includes(viewer)) return;
     answeredAt.set(viewer, now());
     await photos.uploadAllLocalPhotos().catch((error) => console.warn('[Moments] photos not uploaded yet', error));
     const posts = answerFor(viewer, since);

@@ -173,7 +173,7 @@ test('if the motto under the user’s name cannot be stored, it is still shown i
   stop();
 });
 
-test('comments are sorted by the time of writing, even if they arrive in another order', async () => {
+test('comments and likes are sorted by their time, even if they arrive in another order', async () => {
   const { moments, feed, receive } = openTab();
   const own = moments.createPost(draft('lake'))!;
   now += 1_000;
@@ -181,6 +181,10 @@ test('comments are sorted by the time of writing, even if they arrive in another
   const comment = { id: 'c', authorDid: BEA, authorName: 'Bea', text: 'first', createdAt: now - 500 };
   await receive({ action: 'comment', postId: own.id, postAuthorDid: ME, comment });
   expect(feed().posts[0]?.comments.map(({ text }) => text)).toEqual(['first', 'second']);
+
+  moments.toggleLike(own, ME, 'Me');
+  await receive({ action: 'like', postId: own.id, postAuthorDid: ME, liked: true, at: now - 500 });
+  expect(feed().posts[0]?.likes.map(({ did }) => did)).toEqual([BEA, ME]);
 });
 
 test('a friend can change only their own posts, comments and likes, and only comment on posts that they may see', async () => {

@@ -44,8 +44,8 @@ import { createStoredFeed, type LocalRecords, localRecords, readDeleted, readPro
 import { withoutDeleted } from './withoutDeleted';
 
 /**
- * How long the feed waits before it is saved, so that posts and comments that arrive together are saved together. Each save writes the whole
- * list.
+ * How long the feed waits before it saves what friends have sent, so that posts and comments that arrive together are saved together. Each
+ * save writes the whole list.
  */
 const FEED_SAVE_DELAY_MS = 100;
 /**

@@ -8,7 +8,7 @@ import type { Did } from '../foundation/records';
 import { isPresenceHidden } from '../messaging/receiving/presenceGuard';
 import { deletedName, likeRef } from '../messaging/stored/deletedMoments';
 import { encodeMomentsControl, type MomentsEvent, type NewMomentsEvent } from '../protocol/controls/momentsEvent';
-import { MAX_LIKES_OR_COMMENTS_PER_POST, type MomentPost } from '../protocol/moments';
+import { MAX_LIKES_OR_COMMENTS_SENT_WITH_POST, type MomentPost } from '../protocol/moments';
 import { audienceOf, maySee } from './audience';
 import { findPost, isComment, isPost } from './feedChanges';
 import { isShareable } from './momentPhotos';
@@ -50,10 +50,10 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
     for (const old of former) {
       const post = findPost(store.get().moments.posts, old);
       if (!post || !isShareable(post)) continue;
-      const likes = post.likes.filter(({ did }) => !hasLike(old, did)).slice(-MAX_LIKES_OR_COMMENTS_PER_POST);
+      const likes = post.likes.filter(({ did }) => !hasLike(old, did)).slice(-MAX_LIKES_OR_COMMENTS_SENT_WITH_POST);
       const comments = post.comments
         .filter((one) => !old.comments.some(isComment(one)))
-        .slice(-MAX_LIKES_OR_COMMENTS_PER_POST);
+        .slice(-MAX_LIKES_OR_COMMENTS_SENT_WITH_POST);
       if (!likes.length && !comments.length) continue;
       const passOnLater: NewMomentsEvent = { action: 'sync_resp', posts: [{ ...post, likes, comments }], at: now() };
       const words = [...likes.map(({ did, createdAt }) => likeRef(did, createdAt)), ...comments].map((word) =>

@@ -21,7 +21,7 @@ import { newMomentId } from './newMomentId';
 
 export type Sender = {
   did: Did;
-  /** The name by which the user knows this person. */
+  /** The name that this person gave themselves, not the user's private name for them. */
   name: string;
   avatar?: MediaDescriptor;
 };

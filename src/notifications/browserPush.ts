@@ -22,7 +22,7 @@ const PUSH_ENABLED_STORAGE_KEY = 'halvex_push_enabled_v1';
  */
 const PUSH_REFUSED_STORAGE_KEY: LocalKey = 'halvex_push_refused_v1';
 const ENABLE_PUSH_TIMEOUT_MS = 20_000;
-const GATEWAY_REQUEST_TIMEOUT_MS = 8_000;
+const ENABLE_PUSH_GATEWAY_REQUEST_TIMEOUT_MS = 8_000;
 const SERVICE_WORKER_START_TIMEOUT_MS = 10_000;
 const PUSH_SUBSCRIBE_TIMEOUT_MS = 12_000;
 const WAIT_FOR_MISSING_SERVICE_WORKER_MS = 250;
@@ -83,7 +83,7 @@ async function subscribe(account: Account): Promise<PushEnableResult> {
   const keyAddress = `${account.httpBase}/push/vapid-public-key`;
   const answer = await withTimeout(
     fetchWithTimeout(keyAddress, { cache: 'no-store' }, 0),
-    GATEWAY_REQUEST_TIMEOUT_MS,
+    ENABLE_PUSH_GATEWAY_REQUEST_TIMEOUT_MS,
     'push.vapidTimeout',
   );
   if (!answer.ok) return refuse('push.noVapid');
@@ -107,7 +107,7 @@ async function subscribe(account: Account): Promise<PushEnableResult> {
 
   const taken = await withTimeout(
     postSubscription(account, subscription.toJSON()),
-    GATEWAY_REQUEST_TIMEOUT_MS,
+    ENABLE_PUSH_GATEWAY_REQUEST_TIMEOUT_MS,
     'push.registerTimeout',
   );
   if (!taken.ok) {

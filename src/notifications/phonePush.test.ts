@@ -17,7 +17,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-test('notifications on a phone can be turned on, shown and turned off, without affecting other devices', async () => {
+test('notifications that the phone app creates itself can be turned on, shown and turned off, without affecting other devices', async () => {
   const phone = createFakeNativeBridge({
     'LocalNotifications.checkPermissions': { display: 'prompt' },
     'LocalNotifications.requestPermissions': { display: 'granted' },

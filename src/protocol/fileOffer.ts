@@ -34,7 +34,7 @@ export type FileManifest = {
 /** Large files are sent from device to device in chunks of this many bytes. */
 export const P2P_CHUNK_SIZE = 65_536;
 const [MIN_CHUNK_BYTES, MAX_CHUNK_BYTES] = [4_096, 1_048_576];
-const MAX_CHUNKS_PER_FILE = 1_000_000;
+const MAX_CHUNKS_PER_FILE_SENT_BETWEEN_DEVICES = 1_000_000;
 /** How many chunks of a file one packet can request. */
 const MAX_FILE_CHUNKS_PER_REQUEST = 1_024;
 
@@ -76,7 +76,7 @@ export function isValidManifest(manifest: FileManifest): boolean {
     Number.isInteger(chunkSize) &&
     numberInRange(chunkSize, MIN_CHUNK_BYTES, MAX_CHUNK_BYTES) !== null &&
     totalChunks === chunkCountOf(fileSize, chunkSize) &&
-    totalChunks <= MAX_CHUNKS_PER_FILE &&
+    totalChunks <= MAX_CHUNKS_PER_FILE_SENT_BETWEEN_DEVICES &&
     /^[0-9a-f]{64}$/.test(fileChecksum) &&
     /^[0-9a-f]{64}$/i.test(encryptionKeyHex) &&
     fileId === fileIdOf(fileSize, fileChecksum)

@@ -15,7 +15,7 @@ export const ENVELOPE_PREFIX = '__hv:msg:v1:';
  * The largest accepted difference between a message id, which is a time in milliseconds, and the time at which the
  * gateway accepted the message.
  */
-export const MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS = 300_000;
+export const MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS = 300_000;
 /** For this long after a message was sent, its writer can unsend it: it is then deleted for everybody. */
 export const RECALL_WINDOW_MS = 120_000;
 export const EDIT_WINDOW_MS = 120_000;
@@ -145,7 +145,7 @@ export const envelopeExpiry = (text: string): number | undefined =>
  */
 export const clampMessageId = (claimedId: unknown, now = sharedNow()): MessageId => {
   const id = readTime(claimedId);
-  return id !== undefined && Math.abs(id - now) <= MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS ? id : now;
+  return id !== undefined && Math.abs(id - now) <= MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS ? id : now;
 };
 
 const isWithinWindow =

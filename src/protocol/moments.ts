@@ -52,7 +52,7 @@ const MAX_POST_FIELD_LENGTHS = { id: 64, name: 32, text: 2_000, comment: 500, lo
 const MAX_IMAGES_PER_POST = 9;
 const MAX_FRIENDS_MENTIONED_PER_POST = 30;
 /** If a friend's device sends a post with more likes than this, the further ones are ignored. The same limit applies to comments. */
-export const MAX_LIKES_OR_COMMENTS_PER_POST = 100;
+export const MAX_LIKES_OR_COMMENTS_SENT_WITH_POST = 100;
 
 const readAuthorName = (value: unknown) => readLine(value, MAX_POST_FIELD_LENGTHS.name) ?? 'QuorUser';
 export const readMomentTime = (value: unknown): Time => readTime(value) ?? Date.now();
@@ -60,7 +60,7 @@ export const readMomentTime = (value: unknown): Time => readTime(value) ?? Date.
 export const parseMomentImages = (value: unknown): MediaDescriptor[] =>
   readList(value, MAX_IMAGES_PER_POST, readMediaDescriptor) ?? [];
 
-export const parseMomentLikes = (value: unknown, most = MAX_LIKES_OR_COMMENTS_PER_POST): MomentLike[] =>
+export const parseMomentLikes = (value: unknown, most = MAX_LIKES_OR_COMMENTS_SENT_WITH_POST): MomentLike[] =>
   readList(value, most, (entry) => {
     const like = readFields(entry);
     const did = readDid(like?.did);
@@ -85,7 +85,7 @@ export function parseMomentComment(value: unknown): MomentComment | null {
   };
 }
 
-export const parseMomentComments = (value: unknown, most = MAX_LIKES_OR_COMMENTS_PER_POST): MomentComment[] =>
+export const parseMomentComments = (value: unknown, most = MAX_LIKES_OR_COMMENTS_SENT_WITH_POST): MomentComment[] =>
   readList(value, most, parseMomentComment) ?? [];
 
 /**

@@ -2,7 +2,7 @@
 
 /** The start of a QR code that contains a safety number. */
 export const SAFETY_QR_PREFIX = 'hv-sn:v1:';
-const MIN_SAFETY_NUMBER_DIGITS_TO_COMPARE = 8;
+const MIN_DIGITS_TO_REPORT_SAFETY_NUMBER_MISMATCH = 8;
 
 export type SafetyCompareStatus = 'idle' | 'match' | 'mismatch';
 
@@ -17,12 +17,13 @@ export function normalizeSafetyInput(text: string): string {
 
 /** Whether a scanned code is a safety number. Other codes contain digits, too, and would cause a false alarm. */
 export const isSafetyCode = (text: string): boolean =>
-  normalizeSafetyInput(text).length >= MIN_SAFETY_NUMBER_DIGITS_TO_COMPARE && /^(hv-sn:v1:)?[\d\s]+$/i.test(text);
+  normalizeSafetyInput(text).length >= MIN_DIGITS_TO_REPORT_SAFETY_NUMBER_MISMATCH &&
+  /^(hv-sn:v1:)?[\d\s]+$/i.test(text);
 
 /** Compares a typed safety number with `digits`, the one on this device. A correct but incomplete text is `idle`, not a mismatch. */
 export function safetyCompareStatus(text: string, digits: string): SafetyCompareStatus {
   const input = normalizeSafetyInput(text);
-  if (!digits || input.length < MIN_SAFETY_NUMBER_DIGITS_TO_COMPARE) return 'idle';
+  if (!digits || input.length < MIN_DIGITS_TO_REPORT_SAFETY_NUMBER_MISMATCH) return 'idle';
   if (input === digits) return 'match';
   return input.length < digits.length && digits.startsWith(input) ? 'idle' : 'mismatch';
 }

@@ -3,7 +3,7 @@ export const SCHEDULED_MESSAGE_TIME_PRESETS = ['30m', '1h', 'smart', 'custom'] a
 export type Preset = (typeof SCHEDULED_MESSAGE_TIME_PRESETS)[number];
 
 const HALF_AN_HOUR_MS = 1_800_000;
-const EVENING_BEGINS_AT_HOUR = 19;
+const SUGGEST_SENDING_TOMORROW_FROM_HOUR = 19;
 
 const at = (now: number, days: number, hours: number): number => {
   const date = new Date(now);
@@ -12,7 +12,7 @@ const at = (now: number, days: number, hours: number): number => {
 };
 
 /** Whether the choice "smart" sends a scheduled message tonight. From 19:00 on, it sends it tomorrow morning. */
-export const isTonight = (now: number): boolean => new Date(now).getHours() < EVENING_BEGINS_AT_HOUR;
+export const isTonight = (now: number): boolean => new Date(now).getHours() < SUGGEST_SENDING_TOMORROW_FROM_HOUR;
 
 /** Formats a local time for an input field for date and time, such as "2026-01-31T19:30". */
 export const localTimeText = (ms: number): string => {

@@ -1,6 +1,6 @@
 /**
  * Bob hides that he is online. A friend, a stranger and a blocked member of his group send him everything that apps can send. His app must
- * not reveal by an answer that he is there.
+ * not reveal to the last two by an answer that he is there.
  */
 import { expect, test, vi } from 'vitest';
 import { deviceSettings } from '../device/deviceSettings';

@@ -32,8 +32,8 @@ const cases = Number(CASES ?? 60);
  */
 const RANDOMLY_CORRUPTED_MESSAGE_PARTS = [...Array<'text'>(8).fill('text'), 'sealed', 'open'] as const;
 type ChangedPart = (typeof RANDOMLY_CORRUPTED_MESSAGE_PARTS)[number];
-const MESSAGES_SENT_IN_PARALLEL = 20;
-const MAX_EVENT_LOOP_BLOCKED_MS = 200;
+const CORRUPTED_MESSAGES_SENT_IN_PARALLEL = 20;
+const LONG_TEST_RUN_FAILS_IF_APP_FREEZES_LONGER_THAN_MS = 200;
 const TEST_TIMEOUT_MS = CASES ? 36_000_000 : 240_000;
 
 const people = peopleInGroups();
@@ -85,14 +85,14 @@ function watchSignatures() {
   });
 }
 
-const JSON_TO_MEASURE_CPU_SPEED = JSON.stringify(
+const JSON_TO_MEASURE_HOW_BUSY_MACHINE_IS = JSON.stringify(
   Array.from({ length: 50_000 }, (_, id) => ({ id, text: `text ${id}` })),
 );
 let quickestMs = Number.POSITIVE_INFINITY;
 /** How many times longer a computation takes now than at its best, because other programs use the machine. */
 function slowness(): number {
   const began = computedMs();
-  for (let i = 0; i < 3; i++) JSON.parse(JSON_TO_MEASURE_CPU_SPEED);
+  for (let i = 0; i < 3; i++) JSON.parse(JSON_TO_MEASURE_HOW_BUSY_MACHINE_IS);
   const tookMs = Math.max(1, computedMs() - began);
   quickestMs = Math.min(quickestMs, tookMs);
   return tookMs / quickestMs;
@@ -108,7 +108,8 @@ async function longestHalt(work: () => Promise<void>): Promise<number> {
   let last = pageMs();
   const beat = setInterval(() => {
     const spent = pageMs() - last;
-    if (spent > Math.max(longest, MAX_EVENT_LOOP_BLOCKED_MS)) longest = Math.max(longest, spent / slowness());
+    if (spent > Math.max(longest, LONG_TEST_RUN_FAILS_IF_APP_FREEZES_LONGER_THAN_MS))
+      longest = Math.max(longest, spent / slowness());
     last = pageMs();
   }, 5);
   await work().finally(() => clearInterval(beat));
@@ -263,20 +264,22 @@ test(
       // The four people write one after the other. Messages of an earlier writer may still arrive, and change that writer's own data in
       // Bob's app. So the data of everybody who has written so far is not compared.
       writersSoFar.push(writer.did);
-      for (let sent = 0; sent < cases; sent += MESSAGES_SENT_IN_PARALLEL) {
+      for (let sent = 0; sent < cases; sent += CORRUPTED_MESSAGES_SENT_IN_PARALLEL) {
         shorten(bob);
         const before = protectedData(bob, writersSoFar);
         let sentTexts: string[] = [];
         const way = chance.pick(RANDOMLY_CORRUPTED_MESSAGE_PARTS);
         const halt = await longestHalt(async () => {
-          sentTexts = await Promise.all(Array.from({ length: MESSAGES_SENT_IN_PARALLEL }, () => sendOne(writer, way)));
+          sentTexts = await Promise.all(
+            Array.from({ length: CORRUPTED_MESSAGES_SENT_IN_PARALLEL }, () => sendOne(writer, way)),
+          );
           // Once Cal's next messages have arrived, Bob's app has handled everything before them.
           const body = `after ${sent} of ${writer.name}`;
           await writeAll(cal, [bob.did, group], body);
           await eventually(() => expect([cal.did, group].every((did) => hasText(bob, did, body))).toBe(true));
         });
         // Decrypting broken envelopes may take long: in a real page, that only keeps the crypto worker busy, and does not block the page.
-        if (CASES && halt > MAX_EVENT_LOOP_BLOCKED_MS && way !== 'sealed')
+        if (CASES && halt > LONG_TEST_RUN_FAILS_IF_APP_FREEZES_LONGER_THAN_MS && way !== 'sealed')
           faults.push(`nothing else could happen for ${halt} ms`);
         draw();
         const left = new Set(protectedData(bob, writersSoFar));
@@ -332,7 +335,8 @@ test(
         await new Promise((resolve) => setTimeout(resolve, 50));
       });
       isLying = false;
-      if (CASES && halt > MAX_EVENT_LOOP_BLOCKED_MS) faults.push(`nothing else could happen for ${halt} ms`);
+      if (CASES && halt > LONG_TEST_RUN_FAILS_IF_APP_FREEZES_LONGER_THAN_MS)
+        faults.push(`nothing else could happen for ${halt} ms`);
       draw();
       report(faults.splice(0), `${round} of the gateway`, lies.slice(told));
       told = lies.length;

@@ -36,7 +36,8 @@ let starts = 0;
 let stopFollowing = () => {};
 
 /**
- * Starts the app. Also called after signing out, in place of a reload, which would show the browser's error page if there is no network.
+ * Starts the app. Also called after signing out, and when another tab has signed in, in place of a reload, which would show the browser's
+ * error page if there is no network.
  */
 function begin() {
   const store = createAppStore();

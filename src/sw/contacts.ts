@@ -2,7 +2,7 @@
 import { openSwContactsDb } from '../device/idb';
 import { readList, readText } from '../foundation/readers';
 
-const MAX_GATEWAYS_WITH_SAME_USERS = 100;
+const MAX_GATEWAYS_ASKED_FOR_NOTIFICATION_SENDER = 100;
 
 async function read(store: 'muted' | 'prefs', key: string): Promise<unknown> {
   const request = (await openSwContactsDb()).transaction(store).objectStore(store).get(key);
@@ -19,7 +19,7 @@ export const contacts = {
   isStealthy: async (): Promise<boolean> => (await read('prefs', 'privacy').catch(() => undefined)) === 'stealth',
   /** The gateways that serve the same people as the one from which this service worker was loaded. */
   lookupGateways: async (): Promise<readonly string[]> =>
-    readList(await read('prefs', 'gateways').catch(() => null), MAX_GATEWAYS_WITH_SAME_USERS, (origin) =>
+    readList(await read('prefs', 'gateways').catch(() => null), MAX_GATEWAYS_ASKED_FOR_NOTIFICATION_SENDER, (origin) =>
       readText(origin),
     ) ?? [],
   isMutedDid: async (did: string): Promise<boolean> =>

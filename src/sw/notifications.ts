@@ -22,7 +22,7 @@ const MAX_PUSH_NOTIFICATION_IDS_KEPT_TO_DETECT_DUPLICATES = 120;
 /** How long to wait for the gateway to name the sender. After that, the notification is shown without a sender. */
 const NOTIFICATION_SENDER_LOOKUP_TIMEOUT_MS = 3_000;
 /** How long a call rings. */
-const CALL_RING_DURATION_MS = 45_000;
+const IGNORE_DECLINE_IN_CALL_NOTIFICATION_AFTER_MS = 45_000;
 /** How long to wait for a page to answer a message of the service worker. A busy page may need a moment. */
 const PAGE_REPLY_TO_SERVICE_WORKER_TIMEOUT_MS = 2_000;
 /** Notifications are shown one after the other. Each one waits at most this long until the browser has shown the one before. */
@@ -237,7 +237,7 @@ export function createNotifications(deps: NotificationsDeps) {
       if (isCall === true && action === 'decline') {
         await closeAll(isCallTag);
         // The call of an old notification has ended long ago. If a call is ringing now, it is another one, which must not be declined.
-        if (Date.now() - (readTime(dateOfArrival) ?? Date.now()) > CALL_RING_DURATION_MS) return;
+        if (Date.now() - (readTime(dateOfArrival) ?? Date.now()) > IGNORE_DECLINE_IN_CALL_NOTIFICATION_AFTER_MS) return;
         return tellAll({ type: 'DECLINE_CALL', chatWith });
       }
       const pages = (await windows()).filter(isAppPage);

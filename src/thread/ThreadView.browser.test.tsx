@@ -339,7 +339,7 @@ test('typing "@" in a group opens a list of its members, which can be used by mo
   await expect.element(field).toHaveValue('mail @Cal @Bea @Bea @');
 });
 
-const SILENT_WAV_BASE64 = 'UklGRjQAAABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YRAAAACAgICAgICAgICAgICAgICA';
+const SILENT_VOICE_NOTE_WAV_BASE64 = 'UklGRjQAAABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YRAAAACAgICAgICAgICAgICAgICA';
 
 test('every kind of message passes the accessibility checks in both themes, also while the user selects messages', async () => {
   await page.viewport(420, 6_000);
@@ -347,7 +347,7 @@ test('every kind of message passes the accessibility checks in both themes, also
   const canvas = Object.assign(document.createElement('canvas'), { width: 96, height: 128 });
   const png = await new Promise<Blob | null>((done) => canvas.toBlob(done));
   await services.mediaCache.put(PHOTO_ATTACHMENT, png!);
-  await services.mediaCache.put(VOICE_NOTE_ATTACHMENT, new Blob([fromBase64(SILENT_WAV_BASE64)!]));
+  await services.mediaCache.put(VOICE_NOTE_ATTACHMENT, new Blob([fromBase64(SILENT_VOICE_NOTE_WAV_BASE64)!]));
   const check = async (what: string) => {
     for (const theme of ['dark', 'light']) {
       document.documentElement.dataset.theme = theme;

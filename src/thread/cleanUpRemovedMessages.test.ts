@@ -89,7 +89,7 @@ test('a photo is deleted from the device with the last message that contains it,
   stop();
 });
 
-test('the app reports how many disappearing messages have expired, without those that the user deleted', async () => {
+test('a window event says how many disappearing messages have expired, without those that the user deleted', async () => {
   const told = vi.fn();
   vi.stubGlobal('dispatchEvent', (event: CustomEvent) => told(event.type, event.detail));
   const brief = { expireAt: T + 9 };

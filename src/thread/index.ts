@@ -17,7 +17,7 @@ declare module '../foundation/sheets' {
     readReceipts: { did: Did; msgId: MessageId };
     remark: { did: Did };
     attach: { did: Did };
-    /** A dialog for files that are too large for the gateway. Asks the user whether to offer them to the other person. */
+    /** A dialog for files that are too large for the gateway. Asks the user whether to offer them to the conversation. */
     offerFiles: { did: Did; files: readonly File[] };
     picture: MediaOfMessage;
     gallery: { did: Did };

@@ -4,7 +4,7 @@ import styles from './CodeBlock.module.css';
 import { IconButton } from './IconButton';
 
 export type CodeBlockProps = {
-  /** A block for text of which every character matters, such as a DID, a key or a diagnostic log. */
+  /** A text of which every character matters, such as a DID, a key or a diagnostic log. */
   children: string;
   onCopy?(): void;
 };

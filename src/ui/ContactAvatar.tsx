@@ -8,7 +8,7 @@ export type ContactAvatarProps = {
   contact: Contact;
   /** The avatar's width and height in px. */
   size?: number;
-  /** Whether to show a dot while the contact is online. Only people can be online, not groups or channels. */
+  /** Whether the contact is online. The avatar then has a dot, except for groups, channels and the assistant. */
   online?: boolean;
 };
 

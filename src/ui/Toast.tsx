@@ -8,8 +8,8 @@ export type ToastProps = {
 };
 
 /**
- * A short notice that appears at the top of the app for a moment. Only the privacy shield covers it, which hides the app while the user is
- * in another app.
+ * A short notice that appears at the top of the app for a moment, or at the bottom while a small call window is open. Only the privacy
+ * shield covers it, which hides the app while the user is in another app.
  */
 export function Toast({ text, action }: ToastProps) {
   if (!text) return null;

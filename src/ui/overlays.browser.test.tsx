@@ -126,7 +126,7 @@ test('in a wide window, a menu opens next to its button without covering it, and
   expect(Math.abs(box.top + box.bottom - height)).toBeLessThan(2);
 });
 
-test('a sheet of any height closes when the user pulls it down, but not when they barely move it', async () => {
+test('a tall sheet closes when the user pulls it down, but not when they barely move it', async () => {
   const tall = (close: () => void) => (
     <BottomSheet title="Sheet" tall onClose={close}>
       Inside

@@ -50,7 +50,7 @@ import {
   vaultRevision,
 } from './vaultRecord';
 
-const DEFAULT_INACTIVITY_BEFORE_ACCOUNT_LOCK_MS = 900_000;
+const DELETE_PASSWORD_FROM_MEMORY_AFTER_INACTIVITY_MS = 900_000;
 /** Names under which a browser may still store an account without encryption. The app only deletes such records. */
 const UNENCRYPTED_ACCOUNT_KEYS: readonly LocalKey[] = [
   'halvex_device_secret_seed_v1',
@@ -106,7 +106,7 @@ export function createAccountVault({
 }: AccountVaultDeps) {
   const signIn = createSignIn({ port, startCrypto });
   let session: Session | null = null;
-  let idleTimeoutMs = DEFAULT_INACTIVITY_BEFORE_ACCOUNT_LOCK_MS;
+  let idleTimeoutMs = DELETE_PASSWORD_FROM_MEMORY_AFTER_INACTIVITY_MS;
   let lastActive = { at: 0, ranFor: 0 };
   let idleTimer: ReturnType<typeof setTimeout> | undefined;
   let stopListening: (() => void)[] = [];
@@ -162,7 +162,10 @@ export function createAccountVault({
     await Promise.allSettled([writePinBridge(password, password), hasPin || paymentPin.store(password)]);
   }
 
-  /** If the former password had six digits, `adoptPin` has made it a PIN, too. Deletes that PIN. */
+  /**
+   * If the former password had six digits, `adoptPin` has also made it the payment PIN, and has stored the password encrypted with it.
+   * Deletes both. The PIN of the app lock stays.
+   */
   function endFormerPins(): void {
     removeLocal('halvex_vault_pin_bridge_v1');
     // Delete the payment PIN only if there is no app lock. Otherwise it is the same as the app lock's PIN, which the user has chosen.

@@ -7,7 +7,7 @@ import type { BodyOf, GatewayRequest, UncheckedAnswer } from '../foundation/gate
 import { readHandle } from '../foundation/handle';
 import { readFields, readNumber, readText, readTime } from '../foundation/readers';
 
-const GATEWAY_REQUEST_TIMEOUT_MS = 10_000;
+const GATEWAY_ACCOUNT_BACKUP_REQUEST_TIMEOUT_MS = 10_000;
 
 export type Gateway = { httpBase: string; fetch?: typeof fetchWithTimeout; headers?: Record<string, string> };
 
@@ -26,7 +26,7 @@ export const askGateway = <P extends PathOf<GatewayRequest>>(
     body
       ? { method: 'POST', headers: { 'Content-Type': 'application/json', ...headers }, body: JSON.stringify(body) }
       : { headers },
-    GATEWAY_REQUEST_TIMEOUT_MS,
+    GATEWAY_ACCOUNT_BACKUP_REQUEST_TIMEOUT_MS,
   );
 
 /** The fields of the gateway's answer. Null if something else answered, such as the login page of a hotel's Wi-Fi. */
@@ -35,7 +35,11 @@ export const fieldsOf = async <R extends GatewayRequest>(answer: Response): Prom
 
 /** Checks that a working gateway answers, and not the login page of a hotel's Wi-Fi. */
 const isGateway = async ({ httpBase, fetch = fetchWithTimeout }: Gateway): Promise<boolean> => {
-  const answer = await fetch(`${httpBase}/health`, { cache: 'no-store' }, GATEWAY_REQUEST_TIMEOUT_MS).catch(() => null);
+  const answer = await fetch(
+    `${httpBase}/health`,
+    { cache: 'no-store' },
+    GATEWAY_ACCOUNT_BACKUP_REQUEST_TIMEOUT_MS,
+  ).catch(() => null);
   return answer?.ok === true && (await fieldsOf<'GET /health'>(answer))?.status === 'healthy';
 };
 
@@ -80,7 +84,7 @@ export async function hasPhraseCopy(gateway: Gateway, quorId: string, passwordSe
   const found = await findPhraseCopy(gateway, quorId);
   // The date at the gateway may be a little earlier than `passwordSetAt`. The gateway never stores a date later than its own time, and this
   // device does not know that time exactly.
-  return found?.quorId === quorId && found.passwordSetAt + GATEWAY_REQUEST_TIMEOUT_MS > passwordSetAt;
+  return found?.quorId === quorId && found.passwordSetAt + GATEWAY_ACCOUNT_BACKUP_REQUEST_TIMEOUT_MS > passwordSetAt;
 }
 
 /** The encrypted contact list. `rev` is its version number. `sealed` is missing if this device already has that version. */

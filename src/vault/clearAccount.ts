@@ -25,7 +25,7 @@ import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
 import { forgetPushEndpoint } from './forgetPushEndpoint';
 
 const PHONE_AND_SERVER_ANSWER_TIMEOUT_AT_SIGN_OUT_MS = 1_200;
-const CLEAR_ACCOUNT_FROM_MEMORY_TIMEOUT_MS = 1_500;
+const CLEAR_CONTACTS_CHATS_AND_OUTBOX_TIMEOUT_MS = 1_500;
 
 /** Returns the promise's result, or undefined if it fails or takes longer than `ms`. The work itself is not aborted. */
 export const raceWithTimeout = <T>(promise: Promise<T> | undefined, ms: number): Promise<T | undefined> =>
@@ -125,7 +125,7 @@ export function createClearAccount({
       nativeBridge.call('LocalNotifications', 'removeAllDeliveredNotifications'),
     ];
     await raceWithTimeout(Promise.allSettled(outside), PHONE_AND_SERVER_ANSWER_TIMEOUT_AT_SIGN_OUT_MS);
-    await raceWithTimeout(resetStores(), CLEAR_ACCOUNT_FROM_MEMORY_TIMEOUT_MS);
+    await raceWithTimeout(resetStores(), CLEAR_CONTACTS_CHATS_AND_OUTBOX_TIMEOUT_MS);
     clearLocalStorage();
     closeIdbConnections();
     let isFree: (() => void) | undefined;

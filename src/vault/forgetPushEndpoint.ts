@@ -9,7 +9,7 @@ const PHONE_PUSH_TOKEN_STORAGE_KEY = 'halvex_native_push_token_v1';
  * How long to wait until the gateways confirm that they send no more pushes. Signing out allows more time than this for ending pushes, so the
  * push subscription can still be cancelled if a gateway does not answer.
  */
-const PUSH_UNSUBSCRIBE_TIMEOUT_MS = 600;
+const MAX_WAIT_FOR_GATEWAYS_TO_STOP_PUSHES_MS = 600;
 
 /**
  * Asks the gateways to stop sending pushes to this device, because the next account on this device would get the notifications of this one.
@@ -40,7 +40,7 @@ export async function forgetPushEndpoint(fetch: typeof fetchWithTimeout, forGood
         () => true,
         () => false,
       ),
-      new Promise<false>((resolve) => setTimeout(resolve, PUSH_UNSUBSCRIBE_TIMEOUT_MS, false)),
+      new Promise<false>((resolve) => setTimeout(resolve, MAX_WAIT_FOR_GATEWAYS_TO_STOP_PUSHES_MS, false)),
     ]));
   const ends: Promise<unknown>[] = isForgotten ? [] : subscriptions.map((subscription) => subscription.unsubscribe());
   if (phoneToken && !isForgotten) {

@@ -33,7 +33,7 @@ import {
   readSealed,
 } from './vaultRecord';
 
-/** Roughly how much storage a message needs in addition to its text. */
+/** Roughly how much storage a message needs in addition to its text. Serves to check whether arriving chats have enough space. */
 const STORAGE_OVERHEAD_PER_MESSAGE_BYTES = 300;
 
 export type ArrivingAccount = ArrivingPassword & {
@@ -98,7 +98,7 @@ type Arriving = {
   nickname: string;
   people: People;
   found: DeviceState;
-  /** Encrypts the account into a new vault, which replaces the one on this device. */
+  /** Encrypts the arriving account into a new vault, which replaces the one on this device. */
   lock(arrival?: Arrival): Promise<unknown>;
 };
 

@@ -159,7 +159,7 @@ test('if the page is closed while everything is being erased, the next start of 
   }
 });
 
-test('a new name and picture reach all devices, even if the vault was locked when the user chose them', async () => {
+test('a new name and picture reach all devices, even if the user had not entered the password since the page was loaded', async () => {
   const ann = await createAnn();
   const avatarRef = { type: 'media_v1', cid: 'c', mime: 'image/jpeg', size: 1, name: 'a', key: 'k', iv: 'i' } as const;
   let page = await ann.device.start();

@@ -22,7 +22,7 @@ export type ParsedMigration = {
   contacts?: CarriedContact[];
 };
 
-const DEFAULT_AVATAR_EMOJI = '🛡️';
+const DEFAULT_CONTACT_EMOJI_IN_ACCOUNT_TRANSFER_LINK = '🛡️';
 const MAX_CONTACTS_IN_ACCOUNT_TRANSFER_LINK = 30;
 const MAX_CONTACT_NAME_LENGTH_IN_ACCOUNT_TRANSFER_LINK = 30;
 const MAX_CONTACTS_READ_FROM_ACCOUNT_TRANSFER_LINK = 5_000;
@@ -38,7 +38,7 @@ const carryContacts = (contacts: readonly Contact[]): CarriedContact[] =>
     .map(({ did, name, avatarEmoji, remark }) => ({
       did: normalizeDid(did),
       name: readTrimmed(name, MAX_CONTACT_NAME_LENGTH_IN_ACCOUNT_TRANSFER_LINK) ?? '',
-      avatarEmoji: avatarEmoji || DEFAULT_AVATAR_EMOJI,
+      avatarEmoji: avatarEmoji || DEFAULT_CONTACT_EMOJI_IN_ACCOUNT_TRANSFER_LINK,
       remark: readTrimmed(remark, MAX_CONTACT_NAME_LENGTH_IN_ACCOUNT_TRANSFER_LINK),
     }));
 
@@ -49,7 +49,7 @@ function readContact(value: unknown): CarriedContact | null {
   return {
     did,
     name: readTrimmed(fields.name, 50) ?? 'Friend',
-    avatarEmoji: readTrimmed(fields.avatarEmoji, 32) ?? DEFAULT_AVATAR_EMOJI,
+    avatarEmoji: readTrimmed(fields.avatarEmoji, 32) ?? DEFAULT_CONTACT_EMOJI_IN_ACCOUNT_TRANSFER_LINK,
     remark: readTrimmed(fields.remark, 50),
   };
 }
@@ -102,7 +102,7 @@ export const buildEncryptedMigrationPayload = (account: LinkedAccount): Promise<
   sealLink(printAccount(account, carryContacts(account.contacts ?? [])), account.passphrase);
 
 /** The longest link that a phone's camera can read as a QR code from a screen. */
-const MAX_LINK_LENGTH_FOR_QR_CODE = 1_270;
+const OMIT_CONTACTS_IF_ACCOUNT_TRANSFER_LINK_LONGER_THAN = 1_270;
 /** How much longer the link is than the encrypted account in it, because of its prefix, salt, nonce and authentication tag. */
 const ACCOUNT_TRANSFER_LINK_OVERHEAD_LENGTH = 122;
 
@@ -117,7 +117,11 @@ export async function buildMigrationCode(account: LinkedAccount): Promise<Migrat
   let text = printAccount(account, carried);
   for (const contact of carryContacts([...people, ...groups])) {
     const longer = printAccount(account, [...carried, contact]);
-    if (ACCOUNT_TRANSFER_LINK_OVERHEAD_LENGTH + 2 * utf8(longer).length > MAX_LINK_LENGTH_FOR_QR_CODE) continue;
+    if (
+      ACCOUNT_TRANSFER_LINK_OVERHEAD_LENGTH + 2 * utf8(longer).length >
+      OMIT_CONTACTS_IF_ACCOUNT_TRANSFER_LINK_LONGER_THAN
+    )
+      continue;
     carried.push(contact);
     text = longer;
   }

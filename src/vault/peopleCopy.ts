@@ -15,7 +15,7 @@ import { CONTACT_LIST_DUE_KEY } from './signIn';
 import { type ChosenHandle, chosenHandle, readChosenHandle, waitingCopy } from './vaultRecord';
 
 /** How many times this device merges and uploads the contact list, if other devices upload theirs at the same moment. */
-const MAX_CONTACT_LIST_UPLOAD_ATTEMPTS = 5;
+const MAX_CONTACT_LIST_UPLOAD_ATTEMPTS_IF_DEVICES_CONFLICT = 5;
 
 /**
  * A dishonest gateway could return an old copy of the contact list, in which somebody is still a friend whom the user has blocked since. So
@@ -68,8 +68,8 @@ type Joined = { people: People; madeAt: number; handle: ChosenHandle | null };
 export type PeopleSync = 'up to date' | 'carried' | 'closed' | 'failed';
 
 /**
- * Removes the members of groups from the contact list before it is uploaded, because they are in each group's log anyway. In an account
- * with many large groups, they would take the space that friends need.
+ * Removes the list of members from each group in the contact list before it is uploaded, because the group's log has it anyway. In an
+ * account with many large groups, these lists would take the space that friends need.
  */
 const withoutMembers = ({ contacts, ...others }: People) => ({
   ...others,
@@ -97,8 +97,8 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
     if (!found || 'noPlace' in found) return found;
     if ('none' in found) return { rev: 0, people: null, madeAt: 0 };
     if (found.sealed === undefined) return known;
-    // If the account's key does not decrypt the gateway's copy of the contact list, the copy is damaged. Another device that has the
-    // contact list replaces the copy with its next upload.
+    // If the account's key does not decrypt the gateway's copy of the contact list, the copy is damaged. Any device that has the contact
+    // list replaces the copy with its next upload.
     const fields = parseFields((await openLongText(found.sealed, seedHex)) ?? '');
     const people = fields && port.readPeople(fields);
     const handle = readChosenHandle(fields?.handle);
@@ -192,7 +192,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
   return async (gateway: Gateway, { did, exportPrivateKey }: RunningAccount): Promise<PeopleSync> => {
     const seedHex = await exportPrivateKey();
     let isGivenUp = false;
-    for (let round = 0; round < MAX_CONTACT_LIST_UPLOAD_ATTEMPTS; round++) {
+    for (let round = 0; round < MAX_CONTACT_LIST_UPLOAD_ATTEMPTS_IF_DEVICES_CONFLICT; round++) {
       const copy = await read(gateway, did, seedHex);
       if (!copy) return 'failed';
       if ('noPlace' in copy) return storeWithPhrase(did);

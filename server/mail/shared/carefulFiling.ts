@@ -1,7 +1,7 @@
 /**
- * Stores envelopes by all rules for full mailboxes and for duplicates. This is slow, so it is used only for mailboxes that are nearly full,
- * and for envelopes that the gateway may already have. First the rows of all recipients are locked. Then the same rules apply as on a
- * single gateway.
+ * Stores envelopes by all rules for full mailboxes and for duplicates. This is slow, so it is used only for mailboxes that already have
+ * many envelopes, for envelopes that the gateway may already have, and for those that may have to be refused. First the rows of all
+ * recipients are locked. Then the same rules apply as on a single gateway.
  */
 import type { Did } from '../../../src/foundation/records';
 import type { Allowances } from '../../allowances';
@@ -13,7 +13,7 @@ import type { Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import type { Query } from '../../store/store';
 import { type Filed, fingerprintOf, type MailboxItem, timeWhenSentAgain } from '../mailbox';
-import { type Box, createMailboxRoom, ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES, maxShareFor } from '../mailboxRoom';
+import { type Box, createMailboxRoom, maxShareFor, SILENT_ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES } from '../mailboxRoom';
 import { createFacts } from './mailFacts';
 import {
   EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT,
@@ -61,7 +61,10 @@ export type FilingDeps = {
   sockets(): Pick<Sockets, 'isOnline'>;
   clock: Pick<Clock, 'now' | 'earliest' | 'mailTime'>;
   report(event: string, error: unknown): void;
-  /** Called when new envelopes were stored for a person who may be connected to this gateway. `n` is the number of the last one. */
+  /**
+   * Called when a person who may be connected to this gateway has to get new envelopes from the database. `n` is the number of the last
+   * one.
+   */
   onNews(recipient: Did, n: number): void;
   /** Called when envelopes were removed from full mailboxes. Their senders get the storage space back. */
   onGone(gone: readonly Gone[]): void;
@@ -164,8 +167,8 @@ export function createCarefulFiling(deps: Deps) {
             .filter(isLeft(did))
             .sort(
               (a, b) =>
-                Number(b.size > ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES) -
-                Number(a.size > ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES),
+                Number(b.size > SILENT_ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES) -
+                Number(a.size > SILENT_ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES),
             ),
         strange: (did) =>
           [...waiting(did, ({ strange }) => strange).reverse(), ...facts.strange(did)].filter(isLeft(did)),

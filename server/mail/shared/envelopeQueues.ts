@@ -1,4 +1,4 @@
-/** Queues of envelopes that wait until the database can store them. Envelopes of the same sender stay in order. */
+/** Queues of envelopes that wait until the database can store them. Envelopes of one sender to the same person stay in order. */
 import type { Did } from '../../../src/foundation/records';
 import { createFairQueue } from '../../fairQueue';
 import type { Query } from '../../store/store';

@@ -50,8 +50,8 @@ const MAX_ENVELOPE_BATCH_BYTES = 2 * 1024 * 1024;
  * short messages.
  */
 const MIN_ENVELOPE_BYTES_FOR_SLOW_QUEUE = 16_384;
-/** After a batch of envelopes that took longer than this to store, the gateway pauses. */
-const ENVELOPE_BATCH_COUNTS_AS_SLOW_AFTER_MS = 20;
+/** If storing a batch of large envelopes took longer than this, the next large ones may have to wait, see `pauseAfterSlowBatch`. */
+const PAUSE_AFTER_ENVELOPE_BATCH_SLOWER_THAN_MS = 20;
 const MAX_PAUSE_AFTER_SLOW_ENVELOPE_BATCH_MS = 1_000;
 /**
  * While more envelopes are waiting than fit into one batch, an envelope to more recipients than this has to wait in the queue for large
@@ -59,13 +59,13 @@ const MAX_PAUSE_AFTER_SLOW_ENVELOPE_BATCH_MS = 1_000;
  */
 const MAX_RECIPIENTS_PER_ENVELOPE_IN_FAST_QUEUE = 50;
 /**
- * While a person is connected, their mailbox counts as nearly empty until this share of it is in use. The limit is higher than for others,
- * because apps read envelopes as soon as they arrive, but confirm them only now and then.
+ * While a person is connected, their mailbox counts as nearly empty until it has this share of the envelopes that it can have. The limit is
+ * higher than for others, because apps read envelopes as soon as they arrive, but confirm them only now and then.
  */
 const MAX_USED_SHARE_OF_NEARLY_EMPTY_MAILBOX_WHILE_OWNER_ONLINE = 0.2;
 const POSTGRES_UNIQUE_VIOLATION_ERROR_CODE = '23505';
 /** For this long after a mailbox was full, `carefulFiling` handles all new envelopes for its owner. */
-const FULL_MAILBOX_REMEMBERED_MS = 5_000;
+const CHECK_FORMERLY_FULL_MAILBOX_CAREFULLY_FOR_MS = 5_000;
 const MAX_REMEMBERED_FULL_MAILBOXES = 10_000;
 
 type Piece = { from: number; length: number };
@@ -218,8 +218,8 @@ export async function createFiling(deps: FilingDeps) {
       ),
   );
   /**
-   * People for whom envelopes wait at `carefulFiling`, or did so a moment ago. Further envelopes for them go there, too, because they could
-   * otherwise overtake the waiting ones.
+   * People for whom envelopes wait at `carefulFiling`, or whose mailbox was full a moment ago. Further envelopes for them go there, too.
+   * Otherwise these could overtake the waiting ones.
    */
   const carefulPeople = new Map<Did, { envelopes: number; until: number }>();
   const needsCare = (did: Did) => {
@@ -245,7 +245,7 @@ export async function createFiling(deps: FilingDeps) {
       if (allowances.hasRoom(sender, size))
         for (const [did, one] of results)
           if ('stored' in one && (one.dropped || !one.stored))
-            carefulPeople.get(did)!.until = performance.now() + FULL_MAILBOX_REMEMBERED_MS;
+            carefulPeople.get(did)!.until = performance.now() + CHECK_FORMERLY_FULL_MAILBOX_CAREFULLY_FOR_MS;
       if (carefulPeople.size > MAX_REMEMBERED_FULL_MAILBOXES)
         for (const did of carefulPeople.keys()) if (!needsCare(did)) carefulPeople.delete(did);
     }
@@ -438,7 +438,7 @@ export async function createFiling(deps: FilingDeps) {
    * database writes everything to one disk, and small envelopes have the disk to themselves during the pause.
    */
   function pauseAfterSlowBatch(ms: number) {
-    const isNeeded = hasOthers && ms > ENVELOPE_BATCH_COUNTS_AS_SLOW_AFTER_MS;
+    const isNeeded = hasOthers && ms > PAUSE_AFTER_ENVELOPE_BATCH_SLOWER_THAN_MS;
     hasOthers = false;
     return isNeeded
       ? new Promise((resolve) => setTimeout(resolve, Math.min(ms, MAX_PAUSE_AFTER_SLOW_ENVELOPE_BATCH_MS)))
@@ -452,8 +452,8 @@ export async function createFiling(deps: FilingDeps) {
     pauseAfterSlowBatch,
   );
   /**
-   * For each person, the queue in which envelopes for them are waiting at the moment. Until it is empty, all further envelopes for this
-   * person join the same queue. Otherwise a small envelope could overtake an earlier large one.
+   * For each person, the queue in which envelopes for them are waiting at the moment. Until all of these are stored, further envelopes for
+   * this person join the same queue. Otherwise a small envelope could overtake an earlier large one.
    */
   const places = new Map<Did, { queue: typeof small; envelopes: number }>();
   let underWay = 0;

@@ -1,9 +1,9 @@
 import type { Did } from '../../../src/foundation/records';
 import type { Query, Value } from '../../store/store';
 import {
-  ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES,
   MAX_ENVELOPES_REMOVED_FROM_FULL_MAILBOX,
   type MailFacts,
+  SILENT_ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES,
 } from '../mailboxRoom';
 import { listOf } from './statements';
 
@@ -11,7 +11,7 @@ import { listOf } from './statements';
 const FIND_REMOVABLE_ENVELOPES_IN_FULL_MAILBOXES_SQL = `
   SELECT recipient, letter, size, quiet, strange FROM (
     SELECT recipient, n AS letter, size, quiet, strange, row_number() OVER (
-      PARTITION BY recipient, quiet ORDER BY quiet = 1 AND size > ${ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES} DESC, CASE quiet WHEN 1 THEN n ELSE -n END
+      PARTITION BY recipient, quiet ORDER BY quiet = 1 AND size > ${SILENT_ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES} DESC, CASE quiet WHEN 1 THEN n ELSE -n END
     ) AS place
     FROM mail WHERE recipient = ANY (CAST(? AS text[])) AND (quiet = 1 OR strange = 1)
   ) AS ordered WHERE place <= ${MAX_ENVELOPES_REMOVED_FROM_FULL_MAILBOX} ORDER BY recipient, place`;
@@ -42,8 +42,8 @@ export function createFacts(query: Query) {
   type Row = { letter: number; size: number; quiet: number; strange: number };
   const boxes = new Map<Did, Row[] | undefined>();
   /**
-   * The expired envelopes in each person's mailbox. They are read by a query of their own, because a full mailbox is searched for them
-   * again and again.
+   * The expired envelopes that were found in each person's mailbox. A query of their own finds them, because a full mailbox is searched for
+   * them again and again.
    */
   const expired = new Map<Did, Row[] | undefined>();
   let expiredAt = 0;

@@ -39,8 +39,8 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
   );
 
   /**
-   * True after a crash of the database. Its list of the people who are connected to this gateway may then be wrong, and has to be written
-   * again.
+   * True if the database may have crashed. Its list of the people who are connected to this gateway may then be wrong, and has to be
+   * written again.
    */
   let isOutdated = false;
   async function place(dids: readonly Did[]) {
@@ -56,7 +56,7 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
         isOutdated = true;
         throw error;
       }
-      // The database now lists nobody as connected to this gateway, so `placed` has to be empty, too. It is cleared only after the query,
+      // The database now lists nobody as connected to this gateway, so `placed` has to be empty, too. It is cleared after the query,
       // because people may have been added to it meanwhile.
       placed.clear();
       dids = [...sockets().dids()].sort();

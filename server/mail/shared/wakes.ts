@@ -15,7 +15,7 @@ const DELAY_BEFORE_OTHER_GATEWAYS_SEND_PUSH_MS = 20_000;
 const MISSED_PUSHES_CHECK_INTERVAL_MS = 5_000;
 const MAX_MISSED_PUSHES_SENT_PER_CHECK = 500;
 /** Sending a push notification takes less time than this. A gateway that needs longer must have stopped, so another one may send it. */
-const MAX_TIME_TO_SEND_PUSH_NOTIFICATION_MS = 60_000;
+const OTHER_GATEWAY_MAY_RESEND_UNFINISHED_PUSH_AFTER_MS = 60_000;
 /**
  * SQL that checks whether a time is long ago. A time far in the future counts, too: it was written by a clock that was ahead and has been
  * corrected since.
@@ -53,7 +53,7 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
        UPDATE mail SET waking_since = ? FROM unseen WHERE mail.recipient = unseen.recipient AND mail.n = unseen.n
        RETURNING mail.recipient, mail.n, wake`,
       ...around(now(), DELAY_BEFORE_OTHER_GATEWAYS_SEND_PUSH_MS),
-      ...around(now(), MAX_TIME_TO_SEND_PUSH_NOTIFICATION_MS),
+      ...around(now(), OTHER_GATEWAY_MAY_RESEND_UNFINISHED_PUSH_AFTER_MS),
       '',
       now(),
     );
@@ -88,7 +88,7 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
       now(),
       recipient,
       n,
-      ...around(now(), MAX_TIME_TO_SEND_PUSH_NOTIFICATION_MS),
+      ...around(now(), OTHER_GATEWAY_MAY_RESEND_UNFINISHED_PUSH_AFTER_MS),
       // A reader who is connected to this gateway gets a push notification, because their app has not responded. If a reader is connected
       // only to another gateway, that gateway decides.
       Number(sockets().isOnline(recipient)),

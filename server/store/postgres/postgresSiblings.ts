@@ -23,13 +23,13 @@ type Deps = {
 const POSTGRES_CHANNEL_TO_ALL_GATEWAYS = 'halvex';
 /** The longest text in one notification. PostgreSQL refuses notifications of 8,000 bytes or more. */
 const MAX_POSTGRES_NOTIFICATION_LENGTH = 7_500;
-const GATEWAY_HEARTBEAT_INTERVAL_MS = 2_000;
+const HEARTBEAT_BETWEEN_GATEWAYS_INTERVAL_MS = 2_000;
 /** If a gateway has not shown for this long that it is running, the others assume that it has ended. */
-const GATEWAY_HEARTBEAT_TIMEOUT_MS = 8_000;
-const DATABASE_RECONNECT_DELAY_MS = 250;
+const HEARTBEAT_BETWEEN_GATEWAYS_TIMEOUT_MS = 8_000;
+const POSTGRES_LISTEN_CONNECTION_RETRY_INTERVAL_MS = 250;
 const ANNOUNCE_SHUTDOWN_TO_GATEWAYS_TIMEOUT_MS = 2_000;
 /** If the database does not answer on the connection for notifications within this time, the connection counts as broken. */
-const DATABASE_ANSWER_TIMEOUT_MS = 5_000;
+const POSTGRES_LISTEN_CONNECTION_ANSWER_TIMEOUT_MS = 5_000;
 /**
  * The kinds of PostgreSQL notifications by which gateways send messages to each other. A long message is divided into several
  * notifications: all but the last one are marked as `PART`. An announcement is never divided, and the gateway that sends it gets it, too.
@@ -121,8 +121,8 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
       connectionString: url,
       keepAlive: true,
       keepAliveInitialDelayMillis: 5_000,
-      connectionTimeoutMillis: DATABASE_ANSWER_TIMEOUT_MS,
-      query_timeout: DATABASE_ANSWER_TIMEOUT_MS,
+      connectionTimeoutMillis: POSTGRES_LISTEN_CONNECTION_ANSWER_TIMEOUT_MS,
+      query_timeout: POSTGRES_LISTEN_CONNECTION_ANSWER_TIMEOUT_MS,
     });
     next.on('notification', ({ payload }) => take(payload));
     next.on('error', () => {});
@@ -149,7 +149,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
         return reportGap();
       } catch (error) {
         report('the other gateways cannot be heard', error);
-        await new Promise((resolve) => setTimeout(resolve, DATABASE_RECONNECT_DELAY_MS));
+        await new Promise((resolve) => setTimeout(resolve, POSTGRES_LISTEN_CONNECTION_RETRY_INTERVAL_MS));
       }
     }
   }
@@ -181,8 +181,8 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     if (!seen.length) {
       await query(`INSERT INTO gateways VALUES (?, ${NOW_IN_MS_SQL})`, own);
       if (isKnown) {
-        // The other gateways had deleted this one from the list of running gateways, because they assumed that it had ended. They may have
-        // missed its messages since then, so they have to read from the database what it has changed.
+        // The other gateways had deleted this one from the list of running gateways, because they assumed that it had ended. Messages may
+        // have been missed on both sides since then. So the others and this gateway read again from the database what has changed.
         siblings.tell('gone', own);
         reportGap();
       }
@@ -190,12 +190,12 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     }
     // While the database was unavailable, no gateway could show that it is running. So after an outage, each gateway has the full time
     // again before the others assume that it has ended.
-    const wasAway = performance.now() - seenAt > 2 * GATEWAY_HEARTBEAT_INTERVAL_MS;
+    const wasAway = performance.now() - seenAt > 2 * HEARTBEAT_BETWEEN_GATEWAYS_INTERVAL_MS;
     seenAt = performance.now();
-    if (wasAway) judgesFrom = seenAt + GATEWAY_HEARTBEAT_TIMEOUT_MS;
+    if (wasAway) judgesFrom = seenAt + HEARTBEAT_BETWEEN_GATEWAYS_TIMEOUT_MS;
     if (seenAt < judgesFrom) return;
     const silent = await query<{ name: string }>(
-      `DELETE FROM gateways WHERE seen_at < ${NOW_IN_MS_SQL} - ${GATEWAY_HEARTBEAT_TIMEOUT_MS} RETURNING name`,
+      `DELETE FROM gateways WHERE seen_at < ${NOW_IN_MS_SQL} - ${HEARTBEAT_BETWEEN_GATEWAYS_TIMEOUT_MS} RETURNING name`,
     );
     for (const { name } of silent) {
       end(name);
@@ -233,9 +233,9 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
 
   await listenAgain();
   await sendHeartbeat();
-  chores.every(GATEWAY_HEARTBEAT_INTERVAL_MS, checkConnection);
+  chores.every(HEARTBEAT_BETWEEN_GATEWAYS_INTERVAL_MS, checkConnection);
   chores.every(
-    GATEWAY_HEARTBEAT_INTERVAL_MS,
+    HEARTBEAT_BETWEEN_GATEWAYS_INTERVAL_MS,
     () => void sendHeartbeat().catch((error) => report('the other gateways cannot see this one', error)),
   );
 

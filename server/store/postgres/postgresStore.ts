@@ -29,30 +29,30 @@ export type Postgres = Store & {
 
 type Deps = { url: string; report(event: string, error: unknown): void };
 
-const MAX_DATABASE_CONNECTIONS = 8;
-const DATABASE_RETRY_DELAY_MS = 250;
+const MAX_POSTGRES_QUERY_CONNECTIONS_PER_GATEWAY = 8;
+const POSTGRES_RETRY_INTERVAL_MS = 250;
 /**
  * If a query fails although the database has answered another one within this time, it is tried again after a short pause. Otherwise the
  * database counts as unavailable, and the query waits until it can be reached.
  */
-const DATABASE_COUNTS_AS_AVAILABLE_AFTER_ANSWER_FOR_MS = 1_000;
+const RETRY_QUERY_SOON_IF_POSTGRES_ANSWERED_WITHIN_MS = 1_000;
 /** The gateway makes at least one query each second. So if there was no answer for this long, the database was unavailable. */
-const DATABASE_SILENCE_COUNTED_AS_OUTAGE_MS = 5_000;
+const POSTGRES_SILENCE_COUNTED_AS_OUTAGE_MS = 5_000;
 /** How long a query is tried again before it fails. A restart of the database takes less time, even on a slow machine. */
-const QUERY_TIMEOUT_INCLUDING_RETRIES_MS = 60_000;
-const DATABASE_ANSWER_TIMEOUT_MS = 20_000;
+const POSTGRES_QUERY_TIMEOUT_INCLUDING_RETRIES_MS = 60_000;
+const POSTGRES_QUERY_TIMEOUT_PER_ATTEMPT_MS = 20_000;
 /**
  * How long updating the tables may take when a gateway starts. A new table may have to be filled from all stored data. Other gateways that
  * start meanwhile wait for it.
  */
-const SCHEMA_UPDATE_TIMEOUT_MS = 3_600_000;
+const POSTGRES_SCHEMA_UPDATE_TIMEOUT_MS = 3_600_000;
 /**
  * If a transaction sends no statement for this long, the database cancels it, because others may be waiting for its locks. The gateway then
  * runs it again.
  */
-const IDLE_DATABASE_TRANSACTION_TIMEOUT_MS = 3_000;
+const IDLE_POSTGRES_TRANSACTION_TIMEOUT_MS = 3_000;
 /** How long the gateway waits for running queries when it stops. */
-const DATABASE_CLOSE_TIMEOUT_MS = 3_000;
+const FINISH_POSTGRES_QUERIES_AT_SHUTDOWN_TIMEOUT_MS = 3_000;
 const POSTGRES_DEADLOCK_ERROR_CODE = '40P01';
 const POSTGRES_QUERY_CANCELED_ERROR_CODE = '57014';
 const POSTGRES_BIGINT_TYPE_ID = 20;
@@ -116,8 +116,8 @@ const POSTGRES_PLANNER_SETTINGS = [
  * again while the first attempt is still running.
  */
 const POSTGRES_TIMEOUT_SETTINGS = [
-  `statement_timeout=${DATABASE_ANSWER_TIMEOUT_MS - 2_000}`,
-  `idle_in_transaction_session_timeout=${IDLE_DATABASE_TRANSACTION_TIMEOUT_MS}`,
+  `statement_timeout=${POSTGRES_QUERY_TIMEOUT_PER_ATTEMPT_MS - 2_000}`,
+  `idle_in_transaction_session_timeout=${IDLE_POSTGRES_TRANSACTION_TIMEOUT_MS}`,
   'tcp_keepalives_idle=5',
   'tcp_keepalives_interval=3',
   'tcp_keepalives_count=3',
@@ -132,11 +132,11 @@ export const COMMIT_WITHOUT_WAITING_FOR_DISK_SQL = "(SELECT set_config('synchron
 function openPool(url: string): pg.Pool {
   const pool = new pg.Pool({
     connectionString: url,
-    max: MAX_DATABASE_CONNECTIONS,
+    max: MAX_POSTGRES_QUERY_CONNECTIONS_PER_GATEWAY,
     types,
     connectionTimeoutMillis: 5_000,
     idleTimeoutMillis: 300_000,
-    query_timeout: DATABASE_ANSWER_TIMEOUT_MS,
+    query_timeout: POSTGRES_QUERY_TIMEOUT_PER_ATTEMPT_MS,
     options: [...POSTGRES_PLANNER_SETTINGS, ...POSTGRES_TIMEOUT_SETTINGS].map((setting) => `-c ${setting}`).join(' '),
   });
   // A connection may break at any time. Without these listeners, the error would end the process. Nothing else has to be done: the pool
@@ -173,7 +173,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   async function reconnect() {
     let isBack = false;
     while (!isBack && !isClosed) {
-      await new Promise((resolve) => setTimeout(resolve, DATABASE_RETRY_DELAY_MS));
+      await new Promise((resolve) => setTimeout(resolve, POSTGRES_RETRY_INTERVAL_MS));
       isBack = await pool.connect().then(
         (client) => {
           client.release();
@@ -197,14 +197,14 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
 
   async function retry<T>(run: () => Promise<T>, failsWhenSlow: boolean): Promise<T> {
     const startedAt = performance.now();
-    const leftMs = () => startedAt + QUERY_TIMEOUT_INCLUDING_RETRIES_MS - performance.now();
+    const leftMs = () => startedAt + POSTGRES_QUERY_TIMEOUT_INCLUDING_RETRIES_MS - performance.now();
     for (;;) {
       // After the gateway has stopped, queries are never answered, so that the code that waits for them does not continue.
       if (isClosed) return new Promise(() => {});
       try {
         const answer = await run();
         const at = performance.now();
-        if (at - answeredAt > DATABASE_SILENCE_COUNTED_AS_OUTAGE_MS) returnedAt = at;
+        if (at - answeredAt > POSTGRES_SILENCE_COUNTED_AS_OUTAGE_MS) returnedAt = at;
         answeredAt = at;
         return answer;
       } catch (error) {
@@ -217,8 +217,8 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
         }
         if (tookTooLong(error) ? failsWhenSlow : !isAway(error)) throw error;
         report('the database cannot be reached', error);
-        if (performance.now() - answeredAt < DATABASE_COUNTS_AS_AVAILABLE_AFTER_ANSWER_FOR_MS)
-          await new Promise((resolve) => setTimeout(resolve, DATABASE_RETRY_DELAY_MS));
+        if (performance.now() - answeredAt < RETRY_QUERY_SOON_IF_POSTGRES_ANSWERED_WITHIN_MS)
+          await new Promise((resolve) => setTimeout(resolve, POSTGRES_RETRY_INTERVAL_MS));
         else await whenBack(leftMs());
         if (leftMs() < 0) throw error;
       }
@@ -226,7 +226,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   }
 
   const queryOn =
-    (client: Pick<pg.Pool, 'query'>, answerTimeoutMs = DATABASE_ANSWER_TIMEOUT_MS): Query =>
+    (client: Pick<pg.Pool, 'query'>, answerTimeoutMs = POSTGRES_QUERY_TIMEOUT_PER_ATTEMPT_MS): Query =>
     async (sql, ...values) => {
       let statement = statements.get(sql);
       if (!statement) {
@@ -251,12 +251,12 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
    */
   async function inLane<T>(kind: string, work: () => Promise<T>): Promise<T> {
     const askedAt = performance.now();
-    if (connected < MAX_DATABASE_CONNECTIONS) connected++;
+    if (connected < MAX_POSTGRES_QUERY_CONNECTIONS_PER_GATEWAY) connected++;
     else await new Promise<void>((resolve) => lanes.add(kind, resolve));
     try {
       // A query that has waited too long for a free connection is not sent any more: the app that needs its result has probably reconnected
       // and asked again.
-      if (performance.now() - askedAt > QUERY_TIMEOUT_INCLUDING_RETRIES_MS)
+      if (performance.now() - askedAt > POSTGRES_QUERY_TIMEOUT_INCLUDING_RETRIES_MS)
         throw new Error('timeout exceeded before the database had time');
       return await work();
     } finally {
@@ -325,7 +325,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
       for (const step of schema.slice(steps)) for (const sql of step.split(/;\s*\n/)) if (sql.trim()) await query(sql);
       await query('UPDATE version SET steps = ?', Math.max(steps, schema.length));
     },
-    SCHEMA_UPDATE_TIMEOUT_MS,
+    POSTGRES_SCHEMA_UPDATE_TIMEOUT_MS,
   ).catch(async (error) => {
     await pool.end();
     throw new Error(`The database of HALVEX_DATABASE cannot be used: ${error.message || error.code}`);
@@ -357,7 +357,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     },
     async close() {
       if (isClosed) return;
-      const until = performance.now() + DATABASE_CLOSE_TIMEOUT_MS;
+      const until = performance.now() + FINISH_POSTGRES_QUERIES_AT_SHUTDOWN_TIMEOUT_MS;
       const pause = () => new Promise((resolve) => setTimeout(resolve, 5));
       while (running && performance.now() < until) await pause();
       isClosed = true;

@@ -1,7 +1,7 @@
 import { storedLimits } from '../../storedLimits';
 
 const DISK_BYTES_PER_DELAYED_PUSH = storedLimits.late_pushes.bytes;
-const SMALL_FILES_COUNT_IN_QUOTA_AS_BYTES = storedLimits.files.bytes;
+const MIN_BYTES_COUNTED_IN_QUOTA_PER_FILE = storedLimits.files.bytes;
 
 /**
  * The tables that several gateways share. To change them, add an entry at the end of this list. The table `version` says how many entries
@@ -64,8 +64,8 @@ export const schema: readonly string[] = [
   CREATE TABLE file_room (did TEXT PRIMARY KEY, bytes BIGINT NOT NULL);
   CREATE FUNCTION count_file() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
     IF TG_OP <> 'INSERT' THEN
-      UPDATE file_room SET bytes = bytes - greatest(OLD.bytes, ${SMALL_FILES_COUNT_IN_QUOTA_AS_BYTES}) WHERE did = OLD.did; END IF; IF TG_OP <> 'DELETE' THEN
-      INSERT INTO file_room VALUES (NEW.did, greatest(NEW.bytes, ${SMALL_FILES_COUNT_IN_QUOTA_AS_BYTES}))
+      UPDATE file_room SET bytes = bytes - greatest(OLD.bytes, ${MIN_BYTES_COUNTED_IN_QUOTA_PER_FILE}) WHERE did = OLD.did; END IF; IF TG_OP <> 'DELETE' THEN
+      INSERT INTO file_room VALUES (NEW.did, greatest(NEW.bytes, ${MIN_BYTES_COUNTED_IN_QUOTA_PER_FILE}))
       ON CONFLICT (did) DO UPDATE SET bytes = file_room.bytes + excluded.bytes; END IF; RETURN NULL; END $$;
   CREATE TRIGGER files_counted AFTER INSERT OR DELETE OR UPDATE OF did, bytes ON files FOR EACH ROW EXECUTE FUNCTION count_file();
   -- What lies in folders where a gateway stands alone: files and backups. Without a name: not whole yet.

@@ -1,6 +1,6 @@
 /**
- * Moves a single gateway to PostgreSQL: copies everything that it has stored into a new database, in one transaction. The data folder is
- * not changed.
+ * Moves a single gateway to PostgreSQL: copies everything that it has stored into a new database, in one transaction. The data stays in the
+ * folder, with a note that it was moved.
  */
 import { createReadStream, existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
@@ -34,8 +34,8 @@ const TABLES_COPIED_FROM_SQLITE_TO_POSTGRES = [
   'text_usage',
 ];
 /** How many bytes and rows one statement copies into PostgreSQL. */
-const MAX_BYTES_COPIED_PER_SQL_STATEMENT = 1024 * 1024;
-const MAX_ROWS_COPIED_PER_SQL_STATEMENT = 1_000;
+const MAX_BYTES_COPIED_INTO_POSTGRES_PER_STATEMENT = 1024 * 1024;
+const MAX_ROWS_COPIED_INTO_POSTGRES_PER_STATEMENT = 1_000;
 
 export type TakenOver = { accounts: number; letters: number; files: number; bytes: number };
 
@@ -57,7 +57,11 @@ async function copyRows(query: Query, table: string, rows: Iterable<unknown>) {
     const text = JSON.stringify(row, (_, value) => withoutNul(value));
     waiting.push(text);
     size += text.length;
-    if (size > MAX_BYTES_COPIED_PER_SQL_STATEMENT || waiting.length >= MAX_ROWS_COPIED_PER_SQL_STATEMENT) await write();
+    if (
+      size > MAX_BYTES_COPIED_INTO_POSTGRES_PER_STATEMENT ||
+      waiting.length >= MAX_ROWS_COPIED_INTO_POSTGRES_PER_STATEMENT
+    )
+      await write();
   }
   await write();
 }
@@ -95,8 +99,8 @@ async function copyAll(query: Query, db: Database, folder: string): Promise<Take
   await query('SET LOCAL idle_in_transaction_session_timeout = 0');
   for (const table of TABLES_COPIED_FROM_SQLITE_TO_POSTGRES)
     await copyRows(query, table, db.prepare(`SELECT * FROM ${table}`).iterate());
-  // For each copied row, a trigger has written into `text_changes` how much space it uses. These entries are deleted, because the copied
-  // table `text_usage` already contains this space, and it would count twice.
+  // For each copied row of `late_pushes`, a trigger has written into `text_changes` how much space it uses. These entries are deleted,
+  // because the copied table `text_usage` already contains this space, and it would count twice.
   await query('DELETE FROM text_changes');
   for (const [table, rows] of mailRows(db)) await copyRows(query, table, rows);
   const { files, bytes } = await copyFiles(query, folder);
@@ -112,7 +116,7 @@ type Deps = { folder: string; url: string; report(event: string, error: unknown)
 export async function takeOver({ folder, url, report }: Deps): Promise<TakenOver> {
   const path = join(folder, 'gateway.db');
   if (!existsSync(path)) throw new Error(`There is nothing to take over: ${path} is missing.`);
-  // Opening the database fails if a gateway is still using it, or if it is damaged.
+  // Opening the database fails if a gateway is still using it. It also fails if the file has to be checked for damage now, and is damaged.
   const { db, closeInOrder } = openDatabaseFile(path);
   const postgres = await openPostgres({ url, report });
   let isSound = false;

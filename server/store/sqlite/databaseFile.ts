@@ -15,7 +15,7 @@ const MIN_UNUSED_BYTES_TO_SHRINK_DATABASE_FILE = 64 * 1024 * 1024;
  * The whole file is checked for damage at the first start after this time, even if it was always closed without errors, because disks can
  * lose data.
  */
-const DATABASE_DAMAGE_CHECK_INTERVAL_MS = 30 * 86_400_000;
+const MAX_DATABASE_CHECK_AGE_AT_GATEWAY_START_MS = 30 * 86_400_000;
 /** If the database file is larger than this, checking it for damage takes so long that the gateway logs why nobody can connect yet. */
 const LOG_DATABASE_CHECK_ABOVE_SIZE_BYTES = 256 * 1024 * 1024;
 
@@ -59,7 +59,7 @@ function describe(path: string): string {
 function readNote(path: string): number | undefined {
   if (!existsSync(noteFor(path)) || existsSync(`${path}-wal`)) return undefined;
   const [checkedAt, ...left] = readFileSync(noteFor(path), 'utf8').split(' ');
-  const isRecent = Math.abs(Date.now() - Number(checkedAt)) < DATABASE_DAMAGE_CHECK_INTERVAL_MS;
+  const isRecent = Math.abs(Date.now() - Number(checkedAt)) < MAX_DATABASE_CHECK_AGE_AT_GATEWAY_START_MS;
   return isRecent && left.join(' ') === describe(path) ? Number(checkedAt) : undefined;
 }
 
@@ -127,8 +127,8 @@ function shrink(db: Database, folder: string) {
     readNumber(db, name),
   ) as [number, number, number];
   const { bavail, bsize } = statfsSync(folder);
-  // Making the database file smaller needs free disk space of three times its content, because the content is copied, and then written to
-  // the journal as well.
+  // Making the database file smaller needs free disk space of twice its content, because the content is copied, and then written to the
+  // journal as well. The rest is a reserve.
   const hasRoom = bavail * bsize > 3 * (pages - free) * pageBytes;
   if (free > pages / 2 && free * pageBytes > MIN_UNUSED_BYTES_TO_SHRINK_DATABASE_FILE && hasRoom)
     db.exec('VACUUM; PRAGMA wal_checkpoint(TRUNCATE)');

@@ -1,7 +1,7 @@
 import { storedLimits } from '../../storedLimits';
 
 const DISK_BYTES_PER_DELAYED_PUSH = storedLimits.late_pushes.bytes;
-const SMALL_FILES_COUNT_IN_QUOTA_AS_BYTES = storedLimits.files.bytes;
+const MIN_BYTES_COUNTED_IN_QUOTA_PER_FILE = storedLimits.files.bytes;
 
 /**
  * The tables of a single gateway. To change them, add an entry at the end of this list. SQLite stores in `user_version` how many entries
@@ -105,14 +105,14 @@ export const schema: readonly string[] = [
   -- What the files of each person take, the smallest like any other.
   CREATE TABLE file_room (did TEXT PRIMARY KEY, bytes INTEGER NOT NULL) STRICT, WITHOUT ROWID;
   CREATE TRIGGER file_came AFTER INSERT ON files BEGIN
-    INSERT INTO file_room VALUES (new.did, max(new.bytes, ${SMALL_FILES_COUNT_IN_QUOTA_AS_BYTES})) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
+    INSERT INTO file_room VALUES (new.did, max(new.bytes, ${MIN_BYTES_COUNTED_IN_QUOTA_PER_FILE})) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
   END;
   CREATE TRIGGER file_went AFTER DELETE ON files BEGIN
-    UPDATE file_room SET bytes = bytes - max(old.bytes, ${SMALL_FILES_COUNT_IN_QUOTA_AS_BYTES}) WHERE did = old.did;
+    UPDATE file_room SET bytes = bytes - max(old.bytes, ${MIN_BYTES_COUNTED_IN_QUOTA_PER_FILE}) WHERE did = old.did;
   END;
   CREATE TRIGGER file_changed AFTER UPDATE OF did, bytes ON files BEGIN
-    UPDATE file_room SET bytes = bytes - max(old.bytes, ${SMALL_FILES_COUNT_IN_QUOTA_AS_BYTES}) WHERE did = old.did;
-    INSERT INTO file_room VALUES (new.did, max(new.bytes, ${SMALL_FILES_COUNT_IN_QUOTA_AS_BYTES})) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
+    UPDATE file_room SET bytes = bytes - max(old.bytes, ${MIN_BYTES_COUNTED_IN_QUOTA_PER_FILE}) WHERE did = old.did;
+    INSERT INTO file_room VALUES (new.did, max(new.bytes, ${MIN_BYTES_COUNTED_IN_QUOTA_PER_FILE})) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
   END;
   -- What each person has left here besides files: letters that wait, commits, copies of the account.
   CREATE TABLE text_usage (did TEXT PRIMARY KEY, bytes INTEGER NOT NULL) STRICT, WITHOUT ROWID;

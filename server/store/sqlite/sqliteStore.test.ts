@@ -293,7 +293,7 @@ test('the gateway continues to run when it cannot store how much space each pers
   expect(said.join()).toContain('no room');
 });
 
-test('a stored text is not cut off at a NUL character', async () => {
+test('a NUL character in a stored text is replaced, and the text after it is kept', async () => {
   const { sqlite, close } = openMailbox(':memory:');
   const { query } = storeIn(sqlite);
   await query('INSERT INTO secrets VALUES (?, ?)', 'name', 'be\0hind');

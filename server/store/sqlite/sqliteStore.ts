@@ -44,12 +44,12 @@ type Deps = {
   say?(line: string): void;
 };
 
-const MIN_DATABASE_COMMIT_INTERVAL_MS = 20;
+const MIN_SQLITE_COMMIT_INTERVAL_MS = 20;
 /**
  * If more bytes than this wait in memory, they are written immediately. Writing more of them together would take so long that all clients
  * would notice it.
  */
-const MAX_UNCOMMITTED_DATABASE_BYTES = 2 * 1024 * 1024;
+const MAX_UNCOMMITTED_SQLITE_BYTES = 2 * 1024 * 1024;
 
 export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite {
   const { db, closeInOrder } = openDatabaseFile(path, say);
@@ -72,7 +72,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
   /** False after an error that may mean that the file is damaged. Then the gateway checks the whole file at its next start. */
   let isSound = true;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let pauseMs = MIN_DATABASE_COMMIT_INTERVAL_MS;
+  let pauseMs = MIN_SQLITE_COMMIT_INTERVAL_MS;
   let heldBytes = 0;
   /** True while `undoable` is running. Its changes may still be undone, so nothing must be committed. */
   let isUndoable = false;
@@ -82,14 +82,14 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
   };
   const mark = (bytes = 0) => {
     plan();
-    const wasFull = heldBytes > MAX_UNCOMMITTED_DATABASE_BYTES;
+    const wasFull = heldBytes > MAX_UNCOMMITTED_SQLITE_BYTES;
     heldBytes += bytes;
-    if (wasFull || heldBytes <= MAX_UNCOMMITTED_DATABASE_BYTES) return;
+    if (wasFull || heldBytes <= MAX_UNCOMMITTED_SQLITE_BYTES) return;
     clearTimeout(timer);
     timer = setTimeout(commit);
     // If too many bytes wait in memory, writes them to the database before this round of the event loop ends, because many more could
     // arrive before a timer runs. Promise callbacks that are already waiting run first.
-    queueMicrotask(() => process.nextTick(() => heldBytes > MAX_UNCOMMITTED_DATABASE_BYTES && !isUndoable && commit()));
+    queueMicrotask(() => process.nextTick(() => heldBytes > MAX_UNCOMMITTED_SQLITE_BYTES && !isUndoable && commit()));
   };
   const open = () => {
     if (!isOpen) {
@@ -142,7 +142,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
     timer = undefined;
     // Wait four times as long as this commit took before the next one, but at most half a second. So the gateway usually spends at most a
     // fifth of the time waiting for the disk.
-    pauseMs = Math.min(500, Math.max(MIN_DATABASE_COMMIT_INTERVAL_MS, 4 * (performance.now() - startedAt)));
+    pauseMs = Math.min(500, Math.max(MIN_SQLITE_COMMIT_INTERVAL_MS, 4 * (performance.now() - startedAt)));
     const heard = waiting;
     waiting = [];
     for (const { done } of heard) done();

@@ -5,11 +5,11 @@ import { Button, Dialog, useCloseLayer } from '../../ui';
 import { durableMessageCount } from './nudgeLevel';
 
 const DAY_MS = 86_400_000;
-const REPEAT_BACKUP_REMINDER_AFTER_MS = 600_000;
+const REMIND_AGAIN_IF_PROMISED_BACKUP_MISSING_AFTER_MS = 600_000;
 
 /**
  * The daily reminder to make a backup. If the user accepts but then makes no backup, the reminder comes again after
- * `REPEAT_BACKUP_REMINDER_AFTER_MS`.
+ * `REMIND_AGAIN_IF_PROMISED_BACKUP_MISSING_AFTER_MS`.
  */
 export const ChatBackupNudgeModal = ({ onClose }: { onClose(): void }) => {
   const t = useT();
@@ -23,7 +23,10 @@ function Answers() {
   const close = useCloseLayer();
 
   function go() {
-    writeLocal('halvex_backup_nudge_dismissed_at', String(Date.now() - DAY_MS + REPEAT_BACKUP_REMINDER_AFTER_MS));
+    writeLocal(
+      'halvex_backup_nudge_dismissed_at',
+      String(Date.now() - DAY_MS + REMIND_AGAIN_IF_PROMISED_BACKUP_MISSING_AFTER_MS),
+    );
     close();
     threads.openTab('profile', 'account');
   }

@@ -15,7 +15,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-const MAX_BACKUP_BYTES = 100_000;
+const TEST_GATEWAY_MAX_BACKUP_BYTES = 100_000;
 
 /** A fake gateway that stores one backup. With `lose`, its response to an upload gets lost. `most` is the size limit that it announces. */
 function gatewayFor() {
@@ -26,7 +26,7 @@ function gatewayFor() {
     if (method === 'POST') {
       gateway.uploads++;
       const sent = await (body as Blob).text();
-      if (sent.length > MAX_BACKUP_BYTES) return new Response(null, { status: 413 });
+      if (sent.length > TEST_GATEWAY_MAX_BACKUP_BYTES) return new Response(null, { status: 413 });
       kept = sent;
       if (gateway.lose) throw new TypeError('Failed to fetch');
       return Response.json({ cid: sha256Hex(kept) });
@@ -82,14 +82,14 @@ test("a cloud backup above the gateway's limit is refused, and is not even uploa
   expect(await cloud.shareOfRoom()).toBe(0);
   expect(await cloud.backup(BACKUP_PASSWORD, async () => true)).toBe('too large');
   expect(gateway.uploads).toBe(1);
-  gateway.most = MAX_BACKUP_BYTES;
+  gateway.most = TEST_GATEWAY_MAX_BACKUP_BYTES;
   expect(await cloud.shareOfRoom()).toBeGreaterThan(1);
   expect(await cloud.backup(BACKUP_PASSWORD, async () => true)).toBe('too large');
   expect(gateway.uploads).toBe(1);
   device.store.set('conversations', { [BEA]: rows.slice(0, 300) });
   const share = await cloud.shareOfRoom();
   expect(await cloud.backup(BACKUP_PASSWORD, async () => true)).toBe('saved');
-  expect(share).toBeCloseTo((getLastBackupMeta(ME)?.sizeBytes ?? 0) / MAX_BACKUP_BYTES, 2);
+  expect(share).toBeCloseTo((getLastBackupMeta(ME)?.sizeBytes ?? 0) / TEST_GATEWAY_MAX_BACKUP_BYTES, 2);
 });
 
 test('a cloud backup that arrives damaged, incomplete or endless changes nothing on the device', async () => {
@@ -97,7 +97,11 @@ test('a cloud backup that arrives damaged, incomplete or endless changes nothing
   const old = await backupDevice([person(BEA, 'Bea')], [message(T)]);
   await createCloudBackupService(old, { fetch: gateway.fetch, kv: old.kv }).backup(BACKUP_PASSWORD, async () => true);
   const phone = await backupDevice();
-  const cloud = createCloudBackupService(phone, { fetch: gateway.fetch, kv: phone.kv, mostBytes: MAX_BACKUP_BYTES });
+  const cloud = createCloudBackupService(phone, {
+    fetch: gateway.fetch,
+    kv: phone.kv,
+    mostBytes: TEST_GATEWAY_MAX_BACKUP_BYTES,
+  });
   let sent = 0;
   const chunk = new Uint8Array(50_000).fill(0x41);
   const endless = () =>
@@ -123,7 +127,7 @@ test('a cloud backup that arrives damaged, incomplete or endless changes nothing
     gateway.answer = answer;
     expect(await cloud.restore(BACKUP_PASSWORD), what).toBe(said);
   }
-  expect(sent).toBeLessThan(MAX_BACKUP_BYTES + 10 * chunk.length);
+  expect(sent).toBeLessThan(TEST_GATEWAY_MAX_BACKUP_BYTES + 10 * chunk.length);
   expect(phone.texts(BEA)).toEqual([]);
 });
 

@@ -50,7 +50,7 @@ async function open(upload: object, password: string): Promise<string | null> {
   return text;
 }
 
-test('a cloud backup that is encrypted in pieces equals one that is encrypted in a single call', async () => {
+test('a cloud backup that is encrypted in pieces can be decrypted in a single call, and the other way round', async () => {
   const { body, hashHex } = await packUpload(payload, ' secret ', () => {});
   const text = await body.text();
   expect(sha256Hex(text)).toBe(hashHex);

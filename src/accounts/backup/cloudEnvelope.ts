@@ -15,8 +15,9 @@ import { blobOf, decodeBase64, decodeUtf8, encodeBase64, encodeUtf8, type Pieces
 import { BACKUP_ENCRYPTION_IV_BYTES, openPieces, sealPieces } from './sealPieces';
 
 /** The value of the field `magic`, by which the app recognises a cloud backup that it has decrypted. */
+/** Marks the content of a cloud backup. It can only be seen after decryption. */
 export const CLOUD_BACKUP_MAGIC = 'HV_E2EE_BACKUP_V1';
-const BACKUP_PASSWORD_PBKDF2_ROUNDS = 100_000;
+const CLOUD_BACKUP_PBKDF2_ITERATIONS = 100_000;
 
 export type CloudBackupPayload = {
   magic: typeof CLOUD_BACKUP_MAGIC;
@@ -50,7 +51,7 @@ async function* tap(look: (piece: Bytes) => void, pieces: Pieces): AsyncGenerato
 async function* envelopeOf(payload: CloudBackupPayload, password: string): AsyncGenerator<Bytes> {
   const { timestamp, meta } = payload;
   const [salt, iv] = [randomBytes(PASSWORD_SALT_BYTES), randomBytes(BACKUP_ENCRYPTION_IV_BYTES)];
-  const key = await pbkdf2(password, salt, BACKUP_PASSWORD_PBKDF2_ROUNDS);
+  const key = await pbkdf2(password, salt, CLOUD_BACKUP_PBKDF2_ITERATIONS);
   const hash = sha256.create();
   const sealed = sealPieces({ key, iv }, encodeUtf8(historyPieces(payload)));
   yield utf8(`{"version":1,"saltB64":"${toBase64(salt)}","ivB64":"${toBase64(iv)}","ciphertextB64":"`);
@@ -100,6 +101,6 @@ export async function openBackup(file: Blob, password: string): Promise<AsyncIte
     !sealed
   )
     return null;
-  const text = await openPieces({ key: await pbkdf2(password, salt, BACKUP_PASSWORD_PBKDF2_ROUNDS), iv }, sealed);
+  const text = await openPieces({ key: await pbkdf2(password, salt, CLOUD_BACKUP_PBKDF2_ITERATIONS), iv }, sealed);
   return text && decodeUtf8(text);
 }

@@ -17,7 +17,7 @@ export const CURRENT_DEVICE_KEY: LocalKey = 'halvex_current_device_v1';
 export const DEVICE_ROSTER_KEY_PREFIX = 'halvex_device_roster_v1' satisfies LocalKey;
 const DEVICE_ROSTER_RECORD_TYPE = 'device_roster_v1';
 const DEVICE_PAIRING_TICKET_LIFETIME_MS = 300_000;
-const MAX_DEVICES_PER_ACCOUNT = 1_000;
+const MAX_DEVICES_READ_FROM_STORED_ROSTER = 1_000;
 
 type Role = 'primary' | 'linked';
 
@@ -75,7 +75,10 @@ function readDevice(value: unknown): RosterDevice | null {
 
 function readRoster(value: unknown, accountDid: Did): DeviceRosterRecord | null {
   const fields = readFields(value);
-  const [epoch, devices] = [readWhole(fields?.epoch), readList(fields?.devices, MAX_DEVICES_PER_ACCOUNT, readDevice)];
+  const [epoch, devices] = [
+    readWhole(fields?.epoch),
+    readList(fields?.devices, MAX_DEVICES_READ_FROM_STORED_ROSTER, readDevice),
+  ];
   if (fields?.type !== DEVICE_ROSTER_RECORD_TYPE || fields.accountDid !== accountDid || !epoch || !devices) return null;
   const [signature, signedAt] = [readText(fields.signature) ?? '', readTime(fields.signedAt) ?? 0];
   return { type: DEVICE_ROSTER_RECORD_TYPE, accountDid, epoch, devices, signature, signedAt };

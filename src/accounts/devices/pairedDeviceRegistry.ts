@@ -12,7 +12,7 @@ import type { SecurityAuditLog } from '../../foundation/securityAuditLog';
 
 export const PAIRED_DEVICES_KEY: LocalKey = 'halvex_paired_devices_v1';
 export const CURRENT_DEVICE_ID_KEY: LocalKey = 'halvex_current_device_id_v1';
-const MAX_DEVICES_PER_ACCOUNT = 1_000;
+const MAX_DEVICES_READ_FROM_STORED_LIST = 1_000;
 const WEEK_MS = 604_800_000;
 
 export type DevicePlatform = 'android' | 'ios' | 'desktop' | 'web';
@@ -28,7 +28,8 @@ export type DeviceListEntry = {
   appVersion: string;
 };
 
-const readEntries = (stored: unknown): DeviceListEntry[] => readList(stored, MAX_DEVICES_PER_ACCOUNT, readEntry) ?? [];
+const readEntries = (stored: unknown): DeviceListEntry[] =>
+  readList(stored, MAX_DEVICES_READ_FROM_STORED_LIST, readEntry) ?? [];
 
 const DEVICE_PLATFORMS: readonly unknown[] = ['android', 'ios', 'desktop', 'web'] satisfies DevicePlatform[];
 

@@ -12,7 +12,7 @@ import type { Did } from '../../foundation/records';
 import { signRecord } from './signRecord';
 
 export const REVOCATION_TOMBSTONES_KEY: LocalKey = 'halvex_revocation_tombstones_v1';
-const MAX_STORED_DEVICE_REMOVALS = 10_000;
+const MAX_DEVICE_REMOVALS_READ_FROM_STORAGE = 10_000;
 /** The stored records that a device deletes after it was removed from the account. */
 const DELETED_WHEN_REVOKED: readonly LocalKey[] = ['halvex_companion_pairing_auth', 'halvex_active_roaming_bundle'];
 
@@ -49,7 +49,7 @@ function readTombstone(value: unknown): RevocationTombstone | null {
 /** Reads the stored removals of devices, and returns them by the id of the device. */
 const readTombstones = (stored: unknown) =>
   new Map(
-    (readList(stored, MAX_STORED_DEVICE_REMOVALS, readTombstone) ?? []).map((tombstone) => [
+    (readList(stored, MAX_DEVICE_REMOVALS_READ_FROM_STORAGE, readTombstone) ?? []).map((tombstone) => [
       tombstone.revokedDeviceId,
       tombstone,
     ]),

@@ -105,7 +105,10 @@ export function createSelfSync({ services, now }: Deps) {
 
   return {
     selfSyncEngine: {
-      /** Sends a copy of a message to the account's other devices. Call it after each message that the user has sent. */
+      /**
+       * Sends a copy of a message to the other devices in the account's roster (none yet). Call it after each message that the user has
+       * sent.
+       */
       syncOutboundToCompanions: (peerDid: Did, plaintext: string, mediaCid?: string): Promise<number> =>
         tellOthers('SelfSyncEngine', () => {
           const payload: SelfSyncPayload = { type: 'self_sync_v1', peerDid, plaintext, sentAt: now(), mediaCid };
@@ -113,7 +116,9 @@ export function createSelfSync({ services, now }: Deps) {
         }),
     },
     deviceStateSync: {
-      /** Tells the account's other devices that the user has read, pinned or archived a chat, or changed its draft. */
+      /**
+       * Tells the other devices in the account's roster (none yet) that the user has read, pinned or archived a chat, or changed its draft.
+       */
       broadcastStateChange: (action: StateAction, peerDid: Did, draftText?: string): Promise<number> =>
         tellOthers('DeviceStateSync', () => {
           const payload = { type: 'device_state_sync_v1', action, peerDid, timestamp: now(), draftText } as const;

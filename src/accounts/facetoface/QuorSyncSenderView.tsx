@@ -5,7 +5,7 @@ import { ModeRow } from './ModeRow';
 import type { QuorSyncState } from './quorSyncState';
 import { TransferProgress } from './TransferProgress';
 
-const PAIRING_QR_CODE_SIZE_PX = 220;
+const ACCOUNT_TRANSFER_QR_CODE_SIZE_PX = 220;
 
 export type QuorSyncSenderViewProps = Pick<
   QuorSyncState,
@@ -57,7 +57,7 @@ export function QuorSyncSenderView({ senderNickname, onNewCode, onBack, ...trans
       ) : (
         pairingUri && (
           <section className={styles.pairing}>
-            <QrImage value={pairingUri} label="QuorSync Pairing QR" size={PAIRING_QR_CODE_SIZE_PX} glowing />
+            <QrImage value={pairingUri} label="QuorSync Pairing QR" size={ACCOUNT_TRANSFER_QR_CODE_SIZE_PX} glowing />
             <strong>{t('quorSync.oldDevice', { name: senderNickname })}</strong>
             <p className={styles.hint}>{t('quorSync.scanHint')}</p>
           </section>

@@ -15,13 +15,13 @@ import type { QuorSyncChunk, QuorSyncMetaOffer } from './QuorSyncBundle';
 import { type QuorSyncSignal, readSignal, type SignalPort } from './signals';
 
 const ACCOUNT_TRANSFER_DATA_CHANNEL_NAME = 'quorsync_stream';
-const WEBRTC_SIGNAL_REPEAT_INTERVAL_MS = 1_500;
-const CONNECT_TO_OTHER_DEVICE_TIMEOUT_MS = 25_000;
+const ACCOUNT_TRANSFER_SIGNAL_REPEAT_INTERVAL_MS = 1_500;
+const ACCOUNT_TRANSFER_CONNECT_TIMEOUT_MS = 25_000;
 /** The QR code expires if no other device has answered it within this time. */
-const PAIRING_QR_CODE_LIFETIME_MS = 600_000;
-/** If more bytes than this wait to be sent, the transfer pauses until at most `RESUME_TRANSFER_BELOW_UNSENT_BYTES` are left. */
-const PAUSE_TRANSFER_ABOVE_UNSENT_BYTES = 128 * 1_024;
-const RESUME_TRANSFER_BELOW_UNSENT_BYTES = 32 * 1_024;
+const ACCOUNT_TRANSFER_QR_CODE_LIFETIME_MS = 600_000;
+/** If more bytes than this wait to be sent, the transfer pauses until at most `RESUME_ACCOUNT_TRANSFER_BELOW_UNSENT_BYTES` are left. */
+const PAUSE_ACCOUNT_TRANSFER_ABOVE_UNSENT_BYTES = 128 * 1_024;
+const RESUME_ACCOUNT_TRANSFER_BELOW_UNSENT_BYTES = 32 * 1_024;
 
 export type QuorSyncPhase =
   'idle' | 'pairing' | 'handshaking' | 'exporting' | 'streaming' | 'restoring' | 'done' | 'error';
@@ -137,11 +137,11 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     handshakeLimit ??= setTimeout(() => {
       handshakeLimit = undefined;
       if (!isOpen()) notifyProgress('error', 'quorSync.handshakeTimeout');
-    }, CONNECT_TO_OTHER_DEVICE_TIMEOUT_MS);
+    }, ACCOUNT_TRANSFER_CONNECT_TIMEOUT_MS);
   }
 
   function repeatSignals() {
-    if (!handshakeLimit && Date.now() - startedAt > PAIRING_QR_CODE_LIFETIME_MS) return options.onExpired();
+    if (!handshakeLimit && Date.now() - startedAt > ACCOUNT_TRANSFER_QR_CODE_LIFETIME_MS) return options.onExpired();
     if (isInitiator || pc?.remoteDescription) sendDescription();
     else broadcastSignal({ type: 'receiver_ready', pairId });
   }
@@ -285,8 +285,8 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     const payload = await sealed;
     const dataChannel = openChannel();
     const text = JSON.stringify({ type, pairId, seq: Date.now(), payload });
-    if (dataChannel.bufferedAmount > PAUSE_TRANSFER_ABOVE_UNSENT_BYTES)
-      await untilUnsentBelow(RESUME_TRANSFER_BELOW_UNSENT_BYTES, dataChannel);
+    if (dataChannel.bufferedAmount > PAUSE_ACCOUNT_TRANSFER_ABOVE_UNSENT_BYTES)
+      await untilUnsentBelow(RESUME_ACCOUNT_TRANSFER_BELOW_UNSENT_BYTES, dataChannel);
     openChannel().send(text);
     transferredBytes += text.length;
   }
@@ -308,7 +308,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       requireDirectConnections();
       for (const port of signals) port.onMessage(handleIncomingSignal);
       if (!isInitiator) limitHandshake();
-      repeat = setInterval(repeatSignals, WEBRTC_SIGNAL_REPEAT_INTERVAL_MS);
+      repeat = setInterval(repeatSignals, ACCOUNT_TRANSFER_SIGNAL_REPEAT_INTERVAL_MS);
       await nextSignal(openConnection);
       if (!isInitiator) repeatSignals();
     },

@@ -63,7 +63,8 @@ export function QuorSyncTransferModal({ scanned, isNewDevice, onClose }: Props) 
               {...transfer}
               onOpenScanner={() => {
                 if (scanned && !error) return void transfer.handleScannedPairingUri(scanned);
-                // End the former attempt to move the account. It could otherwise still connect while the user scans another code.
+                // End the former attempt to move the account to this device. It could otherwise still connect while the user scans another
+                // code.
                 startReceiverMode();
                 setScanning(true);
               }}

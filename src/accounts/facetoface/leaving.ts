@@ -13,7 +13,7 @@ const TABS_RECEIVING_MESSAGES_LOCK_NAME = 'halvex-mail-arrives';
 /** If a tab does not react within this time after it was told to stop receiving, the browser has frozen it. */
 const BROWSER_TAB_COUNTS_AS_FROZEN_AFTER_MS = 4_000;
 /** How long to wait until all tabs have stored the messages that they have received, and have stopped receiving. */
-const STOP_RECEIVING_IN_ALL_TABS_TIMEOUT_MS = 30_000;
+const STOP_RECEIVING_BEFORE_MOVING_ACCOUNT_TIMEOUT_MS = 30_000;
 
 /**
  * Whether the browser has frozen a tab. When tabs are told to release the lock, each running tab first requests the lock again, for later.
@@ -36,7 +36,7 @@ export async function whileLeaving(work: () => Promise<void>): Promise<void> {
   const askedAt = performance.now();
   let hasBegun = false;
   const look = setInterval(async () => {
-    const isLate = performance.now() - askedAt > STOP_RECEIVING_IN_ALL_TABS_TIMEOUT_MS;
+    const isLate = performance.now() - askedAt > STOP_RECEIVING_BEFORE_MOVING_ACCOUNT_TIMEOUT_MS;
     if (!(isLate || (await isAnyTabSilent())) || hasBegun) return;
     clearInterval(look);
     departure.set('here');

@@ -7,7 +7,7 @@ import { ACCOUNT_TRANSFER_QR_CODE_PREFIX, isPairingUri } from '../isPairingUri';
 
 /** The version of the link in the QR code by which an account moves to a new device. */
 export const PAIRING_URI_VERSION = 'v1';
-const MIN_PAIRING_SECRET_LENGTH = 32;
+const MIN_ACCOUNT_TRANSFER_SECRET_LENGTH = 32;
 const ACCOUNT_TRANSFER_ENCRYPTION_IV_BYTES = 12;
 
 export type QuorSyncPairingInfo = {
@@ -42,7 +42,7 @@ export function parsePairingUri(text: string): QuorSyncPairingInfo | null {
   const fields = new URLSearchParams(query);
   const pairId = fields.get('id');
   const sessionSecret = fields.get('sec') ?? '';
-  if (!pairId || sessionSecret.length < MIN_PAIRING_SECRET_LENGTH) return null;
+  if (!pairId || sessionSecret.length < MIN_ACCOUNT_TRANSFER_SECRET_LENGTH) return null;
   return {
     pairId,
     sessionSecret,

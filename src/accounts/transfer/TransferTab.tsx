@@ -92,20 +92,10 @@ function MigrationCode({ transfer }: { transfer: AccountTransfer }) {
 }
 
 /** A checkbox by which the user confirms that nobody else sees the screen. Secrets are only shown while it is checked. */
-export function PrivacyCheckbox({
-  transfer: { exportAck, exportedPrivkey, clearExportedKey, change },
-}: {
-  transfer: AccountTransfer;
-}) {
+export function PrivacyCheckbox({ transfer: { exportAck, change } }: { transfer: AccountTransfer }) {
   const t = useT();
   return (
-    <Checkbox
-      checked={exportAck}
-      onChange={(isSure) => {
-        change({ exportAck: isSure });
-        if (!isSure && exportedPrivkey) clearExportedKey();
-      }}
-    >
+    <Checkbox checked={exportAck} onChange={(isSure) => change({ exportAck: isSure })}>
       {t('account.privkeyConfirmAck')}
     </Checkbox>
   );

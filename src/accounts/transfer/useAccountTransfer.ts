@@ -9,6 +9,7 @@ import { isCameraAvailable } from '../../ui/scanner/camera';
 import { isEncryptedPayload } from '../../vault/migrationLink';
 import { isTooShort } from '../../vault/passwordBox';
 import { isPairingUri } from '../isPairingUri';
+import { MIN_TRANSFER_FILE_PASSWORD_LENGTH } from './openFile';
 import { drawCode } from './passCard';
 import { type Answer, createTransferActions, parseMigrationText, type ScannedPayload } from './transferActions';
 
@@ -62,6 +63,26 @@ const CLEARED_ACCOUNT_SECRETS_IN_FORM = {
   showQrModal: false,
 } as const;
 
+const NO_PASSWORD_PROMPT = { passwordPrompt: null, passwordPromptInput: '', promptError: null } as const;
+
+/** For each action that asks for a password: whether everything else that it needs is filled in and confirmed. */
+const isReadyFor: Record<PasswordPrompt['mode'], (fields: Fields) => boolean> = {
+  reveal_privkey: ({ exportAck }) => exportAck,
+  reveal_qr: ({ exportAck, codePassword }) => exportAck && !isTooShort(codePassword),
+  export_file: ({ ack, passphrase }) => ack && passphrase.length >= MIN_TRANSFER_FILE_PASSWORD_LENGTH,
+  decrypt_qr: () => true,
+};
+
+/**
+ * The user can change the form while a password is asked for or checked. Without this, the recovery phrase could appear after the user has
+ * unchecked that nobody else sees the screen, and a transfer file could be encrypted with an empty password.
+ */
+const withoutForbidden = (fields: Fields): Fields => ({
+  ...fields,
+  ...(!fields.exportAck && CLEARED_ACCOUNT_SECRETS_IN_FORM),
+  ...(fields.passwordPrompt && !isReadyFor[fields.passwordPrompt.mode](fields) && NO_PASSWORD_PROMPT),
+});
+
 /**
  * The state of the settings that move an account between devices, while these settings are open. `transferActions` does what their buttons
  * say.
@@ -73,7 +94,7 @@ export function useAccountTransfer() {
   const [actions] = useState(() => createTransferActions({ store, services }));
   const [fields, setFields] = useState(INITIAL_ACCOUNT_TRANSFER_FORM_STATE);
   const [privkeyCopied, copy] = useCopy(COPIED_TO_CLIPBOARD_NOTICE_MS);
-  const change = (changed: Partial<Fields>) => setFields((old) => ({ ...old, ...changed }));
+  const change = (changed: Partial<Fields>) => setFields((old) => withoutForbidden({ ...old, ...changed }));
   const contactsCount = useApp((state) => state.contacts.filter((contact) => !contact.isAi).length);
   const userQuorId = useApp((state) => state.myQuorId || (state.myIdentity?.nickname ?? ''));
   const { exportAck, exportedPrivkey, inputPrivkey, codePassword, passphrase, passwordPrompt, passwordPromptInput } =
@@ -113,8 +134,7 @@ export function useAccountTransfer() {
   }
   const said = ({ notice, error }: Answer): Partial<Fields> => ({ ...(notice && { notice }), error: error ?? null });
 
-  const answered = { passwordPrompt: null, passwordPromptInput: '', promptError: null } as const;
-  const askFor = (prompt: PasswordPrompt) => change({ ...answered, error: null, passwordPrompt: prompt });
+  const askFor = (prompt: PasswordPrompt) => change({ ...NO_PASSWORD_PROMPT, error: null, passwordPrompt: prompt });
 
   const applyScannedPayload = (payload: ScannedPayload | null): Partial<Fields> => {
     if (!payload) {
@@ -137,16 +157,16 @@ export function useAccountTransfer() {
     const { link, carried, left } = await actions.makeCode(secret, codePassword);
     const code = { qrDataUrl: drawCode(link), carriedCount: carried, leftCount: left, showQrModal: true };
     Haptics.medium();
-    return { ...answered, ...showSecret(secret), ...code };
+    return { ...NO_PASSWORD_PROMPT, ...showSecret(secret), ...code };
   }
   const writeFile = async (secret: string) => ({
-    ...answered,
+    ...NO_PASSWORD_PROMPT,
     ...said(await actions.writeFile(passphrase, { secret, includeHistory: fields.includeHistory })),
   });
 
   /** What happens after the user has typed the account's password. The name of each entry says why the user was asked for it. */
   const withSecret = {
-    reveal_privkey: async (secret: string) => ({ ...answered, ...showSecret(secret) }),
+    reveal_privkey: async (secret: string) => ({ ...NO_PASSWORD_PROMPT, ...showSecret(secret) }),
     reveal_qr: showCode,
     export_file: writeFile,
   };
@@ -160,9 +180,7 @@ export function useAccountTransfer() {
 
     clearExportedKey: () => change(CLEARED_ACCOUNT_SECRETS_IN_FORM),
 
-    handleExportPrivkey() {
-      if (exportAck) askFor({ mode: 'reveal_privkey' });
-    },
+    handleExportPrivkey: () => askFor({ mode: 'reveal_privkey' }),
 
     async handleCopyPrivkey() {
       if (exportedPrivkey && (await copy(exportedPrivkey)))
@@ -183,7 +201,7 @@ export function useAccountTransfer() {
       else change(applyScannedPayload(await parseMigrationText(text)));
     },
 
-    cancelPasswordPrompt: () => change(answered),
+    cancelPasswordPrompt: () => change(NO_PASSWORD_PROMPT),
 
     submitPasswordPrompt() {
       if (!passwordPrompt) return;
@@ -192,7 +210,7 @@ export function useAccountTransfer() {
         return void run(async () => {
           const payload = await actions.openCode(passwordPrompt.rawQr, passwordPromptInput.trim());
           return payload
-            ? { ...answered, ...applyScannedPayload(payload) }
+            ? { ...NO_PASSWORD_PROMPT, ...applyScannedPayload(payload) }
             : ({ promptError: t('account.badPassphrase') } as Partial<Fields>);
         });
       }

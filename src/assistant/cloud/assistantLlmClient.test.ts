@@ -7,7 +7,7 @@ import { createAssistantLlmClient } from './assistantLlmClient';
 import { createStoredKey } from './storedKey';
 import { assistantKeyTexts } from './texts';
 
-const UNENCRYPTED_API_KEY_STORAGE_NAME = 'halvex_gemini_api_key';
+const FORMER_UNENCRYPTED_API_KEY_STORAGE_NAME = 'halvex_gemini_api_key';
 const ENCRYPTED_API_KEY_STORAGE_NAME = 'halvex_assistant_key_v1';
 const FAKE_DEEPSEEK_API_KEY = 'sk-proof-77';
 const FAKE_GOOGLE_API_KEY = 'AIza-proof-88';
@@ -143,13 +143,13 @@ test('an API key that consists of spaces counts as none, so no cloud service is 
 
 test('an unencrypted API key in local storage is encrypted, and deleted there only after it was stored encrypted', async () => {
   const kv = createMemoryKv();
-  localStorage.setItem(UNENCRYPTED_API_KEY_STORAGE_NAME, ` ${FAKE_DEEPSEEK_API_KEY} `);
+  localStorage.setItem(FORMER_UNENCRYPTED_API_KEY_STORAGE_NAME, ` ${FAKE_DEEPSEEK_API_KEY} `);
   const full = { ...kv, update: () => Promise.reject(new Error('QuotaExceededError')) };
   expect(await createStoredKey(full).getApiKey()).toBe(FAKE_DEEPSEEK_API_KEY);
-  expect(localStorage.getItem(UNENCRYPTED_API_KEY_STORAGE_NAME)).toContain(FAKE_DEEPSEEK_API_KEY);
+  expect(localStorage.getItem(FORMER_UNENCRYPTED_API_KEY_STORAGE_NAME)).toContain(FAKE_DEEPSEEK_API_KEY);
 
   expect(await createStoredKey(kv).getApiKey()).toBe(FAKE_DEEPSEEK_API_KEY);
-  expect(localStorage.getItem(UNENCRYPTED_API_KEY_STORAGE_NAME)).toBeNull();
+  expect(localStorage.getItem(FORMER_UNENCRYPTED_API_KEY_STORAGE_NAME)).toBeNull();
   const record = (await kv.get(ENCRYPTED_API_KEY_STORAGE_NAME)) as { sealed: string; wrapKey: CryptoKey };
   expect(record.sealed).not.toContain(FAKE_DEEPSEEK_API_KEY);
   expect(record.wrapKey.extractable).toBe(false);
@@ -161,9 +161,9 @@ test('an unencrypted API key in local storage is encrypted, and deleted there on
 
 test('if the user signs out while their API key is being encrypted, the key is not stored', async () => {
   const kv = createMemoryKv();
-  localStorage.setItem(UNENCRYPTED_API_KEY_STORAGE_NAME, FAKE_DEEPSEEK_API_KEY);
+  localStorage.setItem(FORMER_UNENCRYPTED_API_KEY_STORAGE_NAME, FAKE_DEEPSEEK_API_KEY);
   const reading = createStoredKey(kv).getApiKey();
-  localStorage.removeItem(UNENCRYPTED_API_KEY_STORAGE_NAME);
+  localStorage.removeItem(FORMER_UNENCRYPTED_API_KEY_STORAGE_NAME);
   await reading;
   expect(await kv.get(ENCRYPTED_API_KEY_STORAGE_NAME)).toBeNull();
 });

@@ -26,7 +26,7 @@ import { readWhiteboardMessage } from './whiteboard/whiteboardMessage';
 
 const MAX_MEETING_PARTICIPANTS = MAX_MEETING_REMOTE_PEERS + 1;
 /** Leaving a meeting waits at most this long until the other participants are told. */
-const MEETING_LEAVE_SIGNAL_TIMEOUT_MS = 1_000;
+const MAX_SIGN_OUT_DELAY_FOR_MEETING_SIGNAL_MS = 1_000;
 
 /** The start time that a new meeting has until the user's microphone is open. Then the current time replaces it. */
 const MEETING_START_TIME_NOT_SET = 0;
@@ -233,7 +233,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     }
     tearDown(meeting);
     Haptics.light();
-    await Promise.race([told, new Promise((late) => setTimeout(late, MEETING_LEAVE_SIGNAL_TIMEOUT_MS))]);
+    await Promise.race([told, new Promise((late) => setTimeout(late, MAX_SIGN_OUT_DELAY_FOR_MEETING_SIGNAL_MS))]);
   }
 
   const room = { store, now, banners, current: () => current, change, tearDown, announce, removeParticipant };

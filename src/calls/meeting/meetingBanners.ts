@@ -16,8 +16,8 @@ import {
 import type { GroupId } from '../../foundation/records';
 import type { MeetingBanner } from './meetingState';
 
-const MEETING_BANNERS_STORAGE_KEY = 'halvex_meeting_banners_v1';
-const MAX_STORED_MEETING_BANNERS = 200;
+const MEETING_BANNERS_SESSION_STORAGE_KEY = 'halvex_meeting_banners_v1';
+const MAX_MEETING_BANNERS_READ_FROM_STORAGE_OR_TAB = 200;
 
 function readBanner(value: unknown): MeetingBanner | undefined {
   const fields = readFields(value);
@@ -45,9 +45,10 @@ export function createMeetingBanners(store: Store) {
     const banners = next(old);
     if (banners.length === old.length && banners.every((banner, at) => banner === old[at])) return;
     show(banners);
-    writeSession(MEETING_BANNERS_STORAGE_KEY, write());
+    writeSession(MEETING_BANNERS_SESSION_STORAGE_KEY, write());
   }
-  const read = (text: string) => readList(parseFields(text)?.banners, MAX_STORED_MEETING_BANNERS, readBanner) ?? [];
+  const read = (text: string) =>
+    readList(parseFields(text)?.banners, MAX_MEETING_BANNERS_READ_FROM_STORAGE_OR_TAB, readBanner) ?? [];
 
   return {
     get: (groupId: GroupId): MeetingBanner | undefined => store.get().activeBanners[normalizeDid(groupId)],
@@ -58,7 +59,7 @@ export function createMeetingBanners(store: Store) {
     removeWhere: (isOver: (banner: MeetingBanner) => boolean): void =>
       change((all) => all.filter((banner) => !isOver(banner))),
 
-    load: (): void => show(read(readSession(MEETING_BANNERS_STORAGE_KEY) ?? '')),
+    load: (): void => show(read(readSession(MEETING_BANNERS_SESSION_STORAGE_KEY) ?? '')),
 
     /** The banners of all running meetings as JSON, for the other tabs. They pass this text to `take`, which replaces their own banners. */
     write,

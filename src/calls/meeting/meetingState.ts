@@ -73,7 +73,10 @@ export const emptyMeetingState: MeetingState = {
   activeBanners: {},
 };
 
-/** The participant whose screen is shown after `did` has stopped sharing theirs. Null if nobody else shares a screen. */
+/**
+ * To be used when `did` has stopped sharing their screen. If it was the one that is shown, no screen is shown any more. Otherwise nothing
+ * changes.
+ */
 export const withoutScreenOf = ({ screenSharingDid }: MeetingUi, did: Did): Pick<MeetingUi, 'screenSharingDid'> => ({
   screenSharingDid: sameDid(screenSharingDid, did) ? null : screenSharingDid,
 });

@@ -5,7 +5,7 @@ import { createChance } from './testing/chance';
 import recorded from './testing/recorded.json';
 import './testing/ready';
 
-const ACCOUNT_SEED = '0xcad65a42f947b8ad60834a5a56d9999b31deb7ee4d2de47634c99122fbe8f8db';
+const TEST_ACCOUNT_SEED = '0xcad65a42f947b8ad60834a5a56d9999b31deb7ee4d2de47634c99122fbe8f8db';
 const DAY = 86_400_000;
 const GROUP_ID = 'did:quor:group:00112233aabbccdd';
 
@@ -41,19 +41,19 @@ beforeEach(() => {
 
 describe('an account has one secret key, from which its identity follows', () => {
   test('a known seed gives the expected DID, keys and login signature', () => {
-    const { engine, did } = person(ACCOUNT_SEED);
+    const { engine, did } = person(TEST_ACCOUNT_SEED);
     expect(did).toBe('did:quor:6ba8b859ba0e827383220b02a6bb5dba');
     expect(JSON.parse(engine.public_identity())).toEqual({ did, nickname: 'Ann', created_at: time });
     expect(engine.identity_ed25519_hex()).toBe('26011db619e2de00ac28346be5b6ae88a61244dcab027c750fb9b7856a2681d3');
-    expect(engine.export_private_key()).toBe(ACCOUNT_SEED);
+    expect(engine.export_private_key()).toBe(TEST_ACCOUNT_SEED);
     expect(engine.sign_auth('c0ffee', 'did:quor:gw', 1_700_000_000_000)).toBe(
       'c529856783be55d38964e15010bfe9bc8779a4e9099feb7225fce01388a9d4edfc161338a916e19700584c117465a432b1889fb7682f3adfd76e993bdff0fa09',
     );
   });
 
   test.each([
-    [ACCOUNT_SEED.slice(2), ACCOUNT_SEED],
-    [`0Xquor_sec_${ACCOUNT_SEED.slice(2).toUpperCase()} `, ACCOUNT_SEED],
+    [TEST_ACCOUNT_SEED.slice(2), TEST_ACCOUNT_SEED],
+    [`0Xquor_sec_${TEST_ACCOUNT_SEED.slice(2).toUpperCase()} `, TEST_ACCOUNT_SEED],
     [`quor_sec_${'ab'.repeat(64)}`, `0x${'ab'.repeat(64)}`],
   ])('the secret key %s is accepted, and exporting it gives the same account', (text, exported) => {
     const { engine, did } = person(text);
@@ -65,10 +65,10 @@ describe('an account has one secret key, from which its identity follows', () =>
     '',
     '0x',
     'quor_sec_',
-    ACCOUNT_SEED.slice(0, -1),
-    `${ACCOUNT_SEED}00`,
-    `${ACCOUNT_SEED}0x`,
-    ACCOUNT_SEED.replace('c', 'z'),
+    TEST_ACCOUNT_SEED.slice(0, -1),
+    `${TEST_ACCOUNT_SEED}00`,
+    `${TEST_ACCOUNT_SEED}0x`,
+    TEST_ACCOUNT_SEED.replace('c', 'z'),
   ])('the invalid secret key %j is refused, and the present account stays', (text) => {
     const before = ann.engine.public_identity();
     expect(() => ann.engine.import_private_key(text, '')).toThrow(/^invalid key or nonce length$/);
@@ -77,7 +77,7 @@ describe('an account has one secret key, from which its identity follows', () =>
 
   test('importing another account deletes the sessions of the former account', () => {
     greet(ann, ben);
-    ann.engine.import_private_key(ACCOUNT_SEED, '');
+    ann.engine.import_private_key(TEST_ACCOUNT_SEED, '');
     expect(ann.engine.has_session(ben.did)).toBe(false);
     expect(ann.engine.take_changes().sessions).toEqual({ [`peer ${ben.did}`]: null });
   });

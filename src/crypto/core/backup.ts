@@ -6,12 +6,12 @@ import { type Bytes, fromUtf8, utf8 } from '../../foundation/bytes';
 import { CryptoError } from '../CryptoError';
 import {
   bytes,
-  CIPHER_SUITE,
   count,
   failAsUnreadable,
   oneOf,
   parseJson,
   print,
+  REQUIRED_CIPHER_SUITE,
   record,
   suite,
   type Value,
@@ -20,12 +20,12 @@ import { frame } from './frame';
 import { pbkdf2 } from './pbkdf2';
 import { hkdf, KEY_AND_NONCE_BYTES, open, type RandomBytes, seal } from './primitives';
 
-const BACKUP_PBKDF2_ITERATIONS = 600_000;
+const BACKUP_FILE_PBKDF2_ITERATIONS = 600_000;
 /**
  * A backup file says how many PBKDF2 iterations its key needs. More than the usual number are accepted, but not so many
  * that the device would be busy for hours.
  */
-const MAX_ACCEPTED_BACKUP_PBKDF2_ITERATIONS = 10 * BACKUP_PBKDF2_ITERATIONS;
+const MAX_ACCEPTED_BACKUP_FILE_PBKDF2_ITERATIONS = 10 * BACKUP_FILE_PBKDF2_ITERATIONS;
 
 const sealedFields = { suite, rounds: count, salt: bytes(16), ciphertext: bytes() };
 const sealed = record(sealedFields);
@@ -67,12 +67,12 @@ const boundTo = (kind: Kind, items: number, rounds: number) => frame('halvex/fil
 
 async function sealFile(kind: Kind, items: number, passphrase: string, text: string, random: RandomBytes) {
   const salt = random(16);
-  const box = await deriveKeyAndNonce(kind, passphrase, salt, BACKUP_PBKDF2_ITERATIONS);
+  const box = await deriveKeyAndNonce(kind, passphrase, salt, BACKUP_FILE_PBKDF2_ITERATIONS);
   return {
-    suite: CIPHER_SUITE,
-    rounds: BACKUP_PBKDF2_ITERATIONS,
+    suite: REQUIRED_CIPHER_SUITE,
+    rounds: BACKUP_FILE_PBKDF2_ITERATIONS,
     salt,
-    ciphertext: seal(box, boundTo(kind, items, BACKUP_PBKDF2_ITERATIONS), utf8(text)),
+    ciphertext: seal(box, boundTo(kind, items, BACKUP_FILE_PBKDF2_ITERATIONS), utf8(text)),
   };
 }
 
@@ -84,7 +84,7 @@ async function openFile(kind: Kind, items: number, passphrase: string, file: Sea
 /** Derives key and nonce from the passphrase. Every backup has a new random salt, so no key or nonce is used twice. */
 async function deriveKeyAndNonce(kind: Kind, passphrase: string, salt: Bytes, rounds: number): Promise<Bytes> {
   if ([...passphrase].length < 8) throw new CryptoError(`handshake rejected: ${kind} passphrase too short (min 8)`);
-  if (rounds < BACKUP_PBKDF2_ITERATIONS || rounds > MAX_ACCEPTED_BACKUP_PBKDF2_ITERATIONS) failAsUnreadable();
+  if (rounds < BACKUP_FILE_PBKDF2_ITERATIONS || rounds > MAX_ACCEPTED_BACKUP_FILE_PBKDF2_ITERATIONS) failAsUnreadable();
   // Keyboards encode accented letters in different ways. NFKC makes them equal, so the passphrase is the same on all of
   // them.
   const bytes = await pbkdf2(passphrase.normalize('NFKC'), salt, rounds);

@@ -5,7 +5,7 @@
 import { didFromIdentityKey } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 import { CryptoError } from '../CryptoError';
-import { bytes, CIPHER_SUITE, hexBytes, list, parseJson, print, record, suite, type Value } from './codec';
+import { bytes, hexBytes, list, parseJson, print, REQUIRED_CIPHER_SUITE, record, suite, type Value } from './codec';
 import { sign, verifies } from './curves';
 import { frame } from './frame';
 import type { Identity } from './identity';
@@ -29,7 +29,7 @@ const signedPart = (keys: Omit<Bundle, 'signature'>) =>
 export function printBundle(identity: Identity, own: Prekeys): string {
   const [newest] = own.prekeys;
   const keys = {
-    suite: CIPHER_SUITE,
+    suite: REQUIRED_CIPHER_SUITE,
     identity_key: identity.signing.public,
     agreement_key: identity.agreement.public,
     prekey: newest!.agreement.public,

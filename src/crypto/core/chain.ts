@@ -24,7 +24,7 @@ const MESSAGE_KEY_BYTES = 32;
  * The most messages of a chain that may still be missing when a later one arrives. Many messages may wait in a mailbox,
  * but a message with a huge number must not make the device compute keys for minutes.
  */
-const MAX_MISSING_MESSAGES_BEFORE_RECEIVED_ONE = 25_000;
+const REFUSE_MESSAGE_IF_MORE_EARLIER_ONES_MISSING_THAN = 25_000;
 const MAX_KEYS_KEPT_FOR_MISSING_MESSAGES = 1_000;
 
 const messageKeyOf = (chain: Chain): Bytes => hmac(chain.key, Uint8Array.of(1));
@@ -45,7 +45,8 @@ export function skipTo(
   id: Bytes,
   kept: readonly Skipped[],
 ): { chain: Chain; skipped: readonly Skipped[] } {
-  if (n - from.n > MAX_MISSING_MESSAGES_BEFORE_RECEIVED_ONE) throw new CryptoError('skipped-key window exceeded');
+  if (n - from.n > REFUSE_MESSAGE_IF_MORE_EARLIER_ONES_MISSING_THAN)
+    throw new CryptoError('skipped-key window exceeded');
   const numbers: number[] = [];
   const keys: Bytes[] = [];
   let chain = from;

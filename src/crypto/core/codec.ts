@@ -16,13 +16,13 @@ export function failAsUnreadable(): never {
  * The version of the encryption protocol, which fixes all its algorithms. Nothing is negotiated, so nobody can force a
  * weaker version.
  */
-export const CIPHER_SUITE = 'halvex/1';
+export const REQUIRED_CIPHER_SUITE = 'halvex/1';
 export const suite: Codec<string> = {
   write: (value) => value,
   read: (json) => {
     if (typeof json !== 'string') failAsUnreadable();
-    if (json !== CIPHER_SUITE) throw new CryptoError('handshake rejected: suite mismatch, no downgrade');
-    return CIPHER_SUITE;
+    if (json !== REQUIRED_CIPHER_SUITE) throw new CryptoError('handshake rejected: suite mismatch, no downgrade');
+    return REQUIRED_CIPHER_SUITE;
   },
 };
 

@@ -7,7 +7,7 @@ import { didFromIdentityKey } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 import { CryptoError } from '../CryptoError';
 import type { Bundle } from './bundle';
-import { CIPHER_SUITE } from './codec';
+import { REQUIRED_CIPHER_SUITE } from './codec';
 import { agree, agreementKeys } from './curves';
 import { frame, unframe } from './frame';
 import { type Identity, ownsAgreementKey } from './identity';
@@ -140,7 +140,7 @@ function transcriptOf(p: {
 }): Bytes {
   const sides = [p.a.identity, p.a.agreement, p.b.identity, p.b.agreement];
   const keys = [p.prekey, p.kemKey, p.oneTime, p.ephemeral, p.kemCiphertext];
-  return sha256(frame('halvex/handshake/1', CIPHER_SUITE, ...sides, ...keys));
+  return sha256(frame('halvex/handshake/1', REQUIRED_CIPHER_SUITE, ...sides, ...keys));
 }
 
 /** Derives the root key. 32 bytes of 0xff come first, so that the input is never a valid curve point (X3DH, section 2.2). */

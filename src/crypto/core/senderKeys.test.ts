@@ -162,7 +162,7 @@ test('a sender key that arrives late decrypts the last 200 messages and no older
   expect(() => late.group_decrypt(sent[249]!)).toThrow('duplicate message rejected');
 });
 
-test('a replaced sender key still decrypts its messages for 30 days, however many keys follow', () => {
+test('a replaced sender key still decrypts its messages for 30 days, unless a hundred newer keys follow', () => {
   const DAY = 86_400_000;
   const { bytes } = createChance(6);
   const author = createEngine(bytes, ACCOUNT_SEEDS_OF_GROUP_MEMBERS[0]!);

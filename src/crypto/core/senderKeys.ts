@@ -10,7 +10,6 @@ import { CryptoError } from '../CryptoError';
 import { chainCodec, keepNewest, keyAndNonceOf, nextOf, skippedCodec, step, takeKey } from './chain';
 import {
   bytes,
-  CIPHER_SUITE,
   count,
   failAsUnreadable,
   groupId,
@@ -18,6 +17,7 @@ import {
   list,
   optional,
   personDid,
+  REQUIRED_CIPHER_SUITE,
   record,
   suite,
   type Value,
@@ -33,7 +33,7 @@ import { equal, keyPair, open, type RandomBytes, seal } from './primitives';
  * A replaced sender key is kept this long, because messages that were encrypted with it may wait in a mailbox for 30
  * days.
  */
-const REPLACED_SENDER_KEY_LIFETIME_MS = 30 * 86_400_000;
+const DELETE_REPLACED_KEYS_OF_GROUP_MEMBERS_AFTER_MS = 30 * 86_400_000;
 /** How many sender keys of one group member are kept: the latest 5 however old they are, and never more than 100. */
 const [MIN_KEPT_SENDER_KEYS, MAX_KEPT_SENDER_KEYS] = [5, 100];
 /** The ids of this many decrypted messages are stored with each sender key, to recognise copies. */
@@ -112,7 +112,7 @@ export function createOwnKey(epoch: number, random: RandomBytes): OwnKey {
  */
 export function distributionOf(own: OwnKey, group: GroupId, me: Identity): Distribution {
   const content = {
-    suite: CIPHER_SUITE,
+    suite: REQUIRED_CIPHER_SUITE,
     group_id: group,
     sender_did: me.did,
     epoch: own.epoch,
@@ -139,7 +139,8 @@ export function acceptDistribution(known: MemberKeys, d: Distribution, nowMs: nu
     .map((key) => ({ ...key, replacedAt: key.replacedAt ?? nowMs }))
     .filter(
       ({ replacedAt }, i) =>
-        known.length - i < MIN_KEPT_SENDER_KEYS || isWithin(REPLACED_SENDER_KEY_LIFETIME_MS, replacedAt, nowMs),
+        known.length - i < MIN_KEPT_SENDER_KEYS ||
+        isWithin(DELETE_REPLACED_KEYS_OF_GROUP_MEMBERS_AFTER_MS, replacedAt, nowMs),
     );
   const { chain_id: id, signer, chain } = d;
   const added = { id, signer, first: chain.n, chain, skipped: [], opened: '', replacedAt: null };
@@ -157,7 +158,7 @@ export function sealForGroup(
 ): { own: OwnKey; ciphertext: GroupCiphertext } {
   const { messageKey, next } = step(own.next);
   const head = {
-    suite: CIPHER_SUITE,
+    suite: REQUIRED_CIPHER_SUITE,
     group_id: group,
     sender_did: me.did,
     epoch: own.epoch,

@@ -10,13 +10,13 @@ import type { Bundle } from './bundle';
 import { keyAndNonceOf } from './chain';
 import {
   bytes,
-  CIPHER_SUITE,
   count,
   failAsUnreadable,
   list,
   oneOf,
   optional,
   personDid,
+  REQUIRED_CIPHER_SUITE,
   record,
   suite,
   type Value,
@@ -32,7 +32,7 @@ import { headerCodec, keyToOpen, nextToSend, ratchetCodec, ratchetOfA, ratchetOf
 const MESSAGE_KEY_DERIVATION_LABEL = 'halvex/dr/msg/1';
 const MAX_ENCRYPTION_SESSIONS_PER_PEER = 12;
 const MAX_REMEMBERED_MESSAGE_IDS_PER_PEER = 256;
-const NEW_ENCRYPTION_SESSION_AFTER_UNANSWERED_MESSAGES = 10;
+const MIN_UNANSWERED_MESSAGES_BEFORE_REPLACING_STUCK_ENCRYPTION_SESSION = 10;
 /** Closed encryption sessions are kept for 30 days, because an envelope may wait that long in a mailbox. */
 const CLOSED_ENCRYPTION_SESSION_LIFETIME_MS = 30 * 86_400_000;
 
@@ -88,7 +88,10 @@ export const closeSessions = (peer: Peer, nowMs: number): Peer => ({
  */
 function isStuck(peer: Peer): boolean {
   const ratchet = sessionToSendOn(peer)?.ratchet;
-  return ratchet?.own != null && (ratchet.sending?.n ?? 0) >= NEW_ENCRYPTION_SESSION_AFTER_UNANSWERED_MESSAGES;
+  return (
+    ratchet?.own != null &&
+    (ratchet.sending?.n ?? 0) >= MIN_UNANSWERED_MESSAGES_BEFORE_REPLACING_STUCK_ENCRYPTION_SESSION
+  );
 }
 
 /** Deletes the expired encryption sessions with one person. Returns null if none is left. */
@@ -130,7 +133,7 @@ export function sealMessage(
   if (!current) throw new CryptoError('session not established');
   const { ratchet, header, messageKey } = nextToSend(current.ratchet, random);
   const head = {
-    suite: CIPHER_SUITE,
+    suite: REQUIRED_CIPHER_SUITE,
     type: isReset ? 'SESSION_RESET' : current.opening ? 'PREKEY_MESSAGE' : 'MESSAGE',
     sender_did: sender,
     recipient_did: recipient,

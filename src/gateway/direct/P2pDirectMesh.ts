@@ -13,6 +13,7 @@ import type { DirectLinks, IsLinkWanted } from './directLink';
 import { createDirectSession, type DirectSession } from './directSession';
 import type { LanMeshDiscovery } from './LanMeshDiscovery';
 
+/** How often two devices with a direct connection ping each other through the gateway. */
 export const P2P_HEARTBEAT_INTERVAL_MS = 15_000;
 /** A direct connection to a friend's device is closed if nothing was heard from that device for this long. */
 export const P2P_SESSION_IDLE_MS = 45_000;
@@ -25,7 +26,7 @@ const CLOSE_UNUSED_DIRECT_CONNECTION_AFTER_MS = 60_000;
  * The shortest time between two attempts to connect to the same person. If their devices cannot reach each other directly, the next attempt
  * usually fails, too.
  */
-const MIN_TIME_BETWEEN_DIRECT_CONNECTION_ATTEMPTS_MS = 30_000;
+const MIN_DIRECT_CONNECTION_RETRY_INTERVAL_PER_PERSON_MS = 30_000;
 
 type Deps = {
   /** Sends a signal to this person. Returns false if that failed. Signals must arrive in the order in which this function was called. */
@@ -135,7 +136,7 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
       const did = normalizeDid(peerDid);
       const status = sessions.get(did)?.status();
       if (status === 'connecting' || status === 'connected' || !isLinkWanted(did)) return;
-      if (now() - (triedAt.get(did) ?? Number.NEGATIVE_INFINITY) < MIN_TIME_BETWEEN_DIRECT_CONNECTION_ATTEMPTS_MS)
+      if (now() - (triedAt.get(did) ?? Number.NEGATIVE_INFINITY) < MIN_DIRECT_CONNECTION_RETRY_INTERVAL_PER_PERSON_MS)
         return;
       triedAt.set(did, now());
       await startSession(did, `p2p_${now()}_${randomHex(6)}`, true).offer();

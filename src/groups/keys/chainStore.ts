@@ -10,10 +10,10 @@ import { normalizeDid } from '../../foundation/did';
 import { readDid, readFields, readList, readNumber, readText, readTime } from '../../foundation/readers';
 import type { GroupId } from '../../foundation/records';
 import type { Session } from '../../messaging/session';
-import { GATEWAY_DELETES_UNDELIVERED_ENVELOPES_AFTER_MS, GROUP_RETRY_TTL_MS } from './lateMessageStore';
+import { ASSUMED_LIFETIME_OF_UNDELIVERED_ENVELOPES_AT_GATEWAY_MS, GROUP_RETRY_TTL_MS } from './lateMessageStore';
 import {
   chainOf,
-  MAX_STORED_ENCRYPTION_KEYS_PER_GROUP,
+  MAX_STORED_OWN_ENCRYPTION_KEYS_PER_GROUP,
   type OwnChain,
   type OwnChains,
   waitingFor,
@@ -24,7 +24,8 @@ import {
 export const SENDER_KEY_OUTBOX_KEY: KvKey = 'halvex_sk_outbox_v1';
 
 /** How long a replaced sender key is kept. Until then, a member may still receive a message that needs the key, and ask for the key. */
-const DELETE_REPLACED_GROUP_KEY_AFTER_MS = GATEWAY_DELETES_UNDELIVERED_ENVELOPES_AFTER_MS + GROUP_RETRY_TTL_MS;
+const DELETE_OWN_REPLACED_GROUP_KEY_AFTER_MS =
+  ASSUMED_LIFETIME_OF_UNDELIVERED_ENVELOPES_AT_GATEWAY_MS + GROUP_RETRY_TTL_MS;
 
 function readChain(value: unknown): OwnChain | null {
   const fields = readFields(value);
@@ -56,7 +57,7 @@ type Deps = {
 export function createChainStore({ services, kv, now, clock }: Deps) {
   const keyFor = (groupId: GroupId): KvRecordKey => `${SENDER_KEY_OUTBOX_KEY}:${normalizeDid(groupId)}`;
   const readChains = (stored: unknown): OwnChains =>
-    readList(stored, MAX_STORED_ENCRYPTION_KEYS_PER_GROUP, readChain) ?? [];
+    readList(stored, MAX_STORED_OWN_ENCRYPTION_KEYS_PER_GROUP, readChain) ?? [];
 
   async function update(groupId: GroupId, change: (chains: OwnChains) => OwnChains): Promise<OwnChains> {
     let next: OwnChains = [];
@@ -116,7 +117,7 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
     async cleanUpAllGroups(): Promise<GroupId[]> {
       const records = await kv.getMany({ prefix: `${SENDER_KEY_OUTBOX_KEY}:` });
       const isKept = ({ replacedAt = Infinity }: OwnChain) =>
-        !clock.isOver(replacedAt + DELETE_REPLACED_GROUP_KEY_AFTER_MS);
+        !clock.isOver(replacedAt + DELETE_OWN_REPLACED_GROUP_KEY_AFTER_MS);
       const waiting: GroupId[] = [];
       for (const [key, stored] of records) {
         const groupId = key.slice(SENDER_KEY_OUTBOX_KEY.length + 1);

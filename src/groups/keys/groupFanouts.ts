@@ -21,7 +21,7 @@ const MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE_IF_MEMBERS_ARE_REMOVED = 3;
  */
 const MAX_MESSAGE_DELAY_UNTIL_NEW_MEMBERS_ARE_ADDED_MS = 5_000;
 /** Limits the wait for a group's log. A gateway that does not send it must not block all other messages. */
-const MAX_MESSAGE_DELAY_UNTIL_GROUP_LOG_IS_LOADED_MS = 15_000;
+const STOP_SENDING_ATTEMPT_IF_GROUP_LOG_NOT_LOADED_WITHIN_MS = 15_000;
 
 /** Resolves with true when the work is done, or with false if it takes longer than `ms`. */
 function finishesWithin(work: Promise<unknown>, ms: number): Promise<boolean> {
@@ -44,7 +44,7 @@ export function createGroupFanouts(
   async function readLog(groupId: GroupId): Promise<void> {
     const isRead = await finishesWithin(
       services.groupLogs.whenRead(groupId),
-      MAX_MESSAGE_DELAY_UNTIL_GROUP_LOG_IS_LOADED_MS,
+      STOP_SENDING_ATTEMPT_IF_GROUP_LOG_NOT_LOADED_WITHIN_MS,
     );
     if (!isRead || services.groupLogs.needsUpdate(groupId)) throw new Error('The log of the group was not read yet');
   }

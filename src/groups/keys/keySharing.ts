@@ -156,7 +156,10 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
 
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
 
-  /** Runs `work` on the keys of a group: only in one tab at a time, and in that tab one call after the other. */
+  /**
+   * Runs `work`, which sends the keys of a group to one kind of members (`share`): only in one tab at a time, and in that tab one call
+   * after the other. Both kinds can get their keys at the same time.
+   */
   function alone(groupId: GroupId, share: KeyReceivers, work: () => Promise<void>): Promise<void> {
     const name = `${groupId} ${share}`;
     return inPasses(name, async () => (locks ? locks.request(`${SENDER_KEY_OUTBOX_KEY}:${name}`, work) : work()));

@@ -19,7 +19,7 @@ const MAX_MESSAGES_AWAITING_KEY_PER_GROUP = 10_000;
 /** How long a group message waits for the key that decrypts it, before it is marked as expired. */
 export const GROUP_RETRY_TTL_MS = 14 * 86_400_000;
 /** How long gateways usually keep the envelopes in a mailbox. */
-export const GATEWAY_DELETES_UNDELIVERED_ENVELOPES_AFTER_MS = 30 * 86_400_000;
+export const ASSUMED_LIFETIME_OF_UNDELIVERED_ENVELOPES_AT_GATEWAY_MS = 30 * 86_400_000;
 const [MIN_WRITE_DELAY_MS, MAX_WRITE_DELAY_MS] = [10, 2_000];
 
 export type GroupRetryEntry = {
@@ -151,7 +151,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
 
   /** A message that its writer was asked to send again may take longer to arrive: as long as envelopes stay in a mailbox. */
   const isExpired = ({ arrivedAt, isOlder }: GroupRetryEntry): boolean =>
-    isOver(arrivedAt + (isOlder ? GATEWAY_DELETES_UNDELIVERED_ENVELOPES_AFTER_MS : GROUP_RETRY_TTL_MS));
+    isOver(arrivedAt + (isOlder ? ASSUMED_LIFETIME_OF_UNDELIVERED_ENVELOPES_AT_GATEWAY_MS : GROUP_RETRY_TTL_MS));
 
   function namesIn(groupId: GroupId): Promise<Set<string>> {
     const names = present.get(groupId) ?? list(groupId).then((entries) => new Set(entries.flatMap(namesOf)));
@@ -217,7 +217,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
     async settle(groupId: GroupId, ids: readonly MessageId[]): Promise<void> {
       const settled = new Set(ids);
       const isRemembered = ({ receivedAt }: GroupRetryEntry) =>
-        !isOver(receivedAt + GATEWAY_DELETES_UNDELIVERED_ENVELOPES_AFTER_MS);
+        !isOver(receivedAt + ASSUMED_LIFETIME_OF_UNDELIVERED_ENVELOPES_AT_GATEWAY_MS);
       await change(groupId, (entries) =>
         entries.flatMap((entry) => {
           const isSettled = settled.has(entry.msgLocalId);

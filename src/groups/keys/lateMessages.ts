@@ -247,7 +247,7 @@ export function createLateMessages(
       dropOrphans(groupId, placeholders, kept);
       const all = kept.filter(isWaiting).sort((a, b) => a.receivedAt - b.receivedAt);
       const entries = all.filter(isFor);
-      // A key of this member has arrived, so the next of the member's missing keys can be requested.
+      // Only a limited number of keys is requested from a member at the same time. One has arrived, so another one can be requested.
       for (const entry of all)
         if (sameDid(entry.senderDid, key?.senderDid) && !isFor(entry)) keyRequests.ask(groupId, entry);
       const asked = all.filter((entry) => entry.isOlder && !isFor(entry));

@@ -7,7 +7,7 @@ import { normalizeDid } from '../../foundation/did';
 import type { Did, Time } from '../../foundation/records';
 
 /** How many of the user's sender keys are stored for a group. Receivers also keep this many keys of each sender. */
-export const MAX_STORED_ENCRYPTION_KEYS_PER_GROUP = 100;
+export const MAX_STORED_OWN_ENCRYPTION_KEYS_PER_GROUP = 100;
 
 /**
  * Whether a member has received a key. "has": yes. "due": not yet. "owed": not yet, and a message that was already sent to the member can
@@ -71,7 +71,7 @@ export function withChain(chains: OwnChains, distribution: SenderKeyDistribution
   if (chains.some((chain) => chain.id === id)) return chains;
   const former = chains.filter(({ isUnused }) => !isUnused).map((chain) => replaced(chain, now));
   const added: OwnChain = { id, epoch, holders: {}, answered: [], isUnused: true };
-  return [...former, added].slice(-MAX_STORED_ENCRYPTION_KEYS_PER_GROUP);
+  return [...former, added].slice(-MAX_STORED_OWN_ENCRYPTION_KEYS_PER_GROUP);
 }
 
 export const withSealed = (chains: OwnChains, id: string, sealed: string): OwnChains =>

@@ -43,9 +43,9 @@ function dice(seed: number) {
 }
 
 /**
- * Plays random changes on five devices with a simulated gateway. Sometimes the gateway is restored from an older copy. Sometimes it lets a
- * removed member add somebody, by inserting that member's commit into the group's log before the removal. After a restore, people may use
- * rights again that they had lost. The owner may go offline and never return.
+ * Plays random changes on five devices with a simulated gateway, and random trouble: the gateway is restored from an older copy; after
+ * that, a person uses rights that they had already lost; the gateway inserts a removed member's commit, which adds somebody, into the
+ * group's log before the removal; the owner goes offline and never returns.
  */
 function play(seed: number, steps: number) {
   const { chance, pick } = dice(seed);
@@ -62,7 +62,7 @@ function play(seed: number, steps: number) {
   let isForged = false;
   /** Ids of commits whose authors had already lost the right to make them. */
   const stolen = new Set<string>();
-  /** Removed members who have added somebody after their removal. */
+  /** Removed members whom this test lets add somebody after their removal, with the help of a harmful gateway. */
   const hosts = new Set<Did>();
   /**
    * Members who were removed against the rules. `witnesses`: the people whose devices know that the person who removed them had no right to

@@ -35,9 +35,9 @@ export type ReadChange = {
   digits?: number;
 };
 
-const MAX_STORED_COMMITS_OF_GROUP_LOG = 1_000;
+const MAX_COMMITS_STORED_ON_DEVICE_PER_GROUP = 1_000;
 /** How many hexadecimal digits the stored commits of a group may have together. */
-const MAX_HEX_DIGITS_OF_ALL_STORED_SIGNED_COMMITS_OF_GROUP = 500_000;
+const MAX_SIGNED_COMMIT_CHARACTERS_ON_DEVICE_PER_GROUP = 500_000;
 /** How many members the stored commits of a group may list together. */
 const MAX_MEMBERS_LISTED_IN_ALL_STORED_COMMITS_OF_GROUP = 5_000;
 
@@ -70,7 +70,7 @@ const KEPT_DETAIL_LIMITS: readonly {
   slim(one: ReadChange): ReadChange;
 }[] = [
   {
-    most: MAX_HEX_DIGITS_OF_ALL_STORED_SIGNED_COMMITS_OF_GROUP,
+    most: MAX_SIGNED_COMMIT_CHARACTERS_ON_DEVICE_PER_GROUP,
     sizeOf: ({ digits = 0 }) => digits,
     slim: ({ digits: _, ...bare }) => bare,
   },
@@ -94,7 +94,7 @@ export function withRead(all: readonly ReadChange[], next: ReadChange): readonly
   const replaced = next.change.kind === 'notice' ? all.filter(({ change }) => change.kind === 'notice') : [];
   const kept = [...(replaced.length ? all.filter((one) => !replaced.includes(one)) : all), next];
   const first = () => kept.findIndex(({ change }) => change.kind !== 'kick' && change.kind !== 'leave');
-  const surplus = kept.length > MAX_STORED_COMMITS_OF_GROUP_LOG ? kept.splice(Math.max(0, first()), 1) : [];
+  const surplus = kept.length > MAX_COMMITS_STORED_ON_DEVICE_PER_GROUP ? kept.splice(Math.max(0, first()), 1) : [];
   const gone = [...replaced, ...surplus];
   const former = sums.get(all);
   const present = KEPT_DETAIL_LIMITS.map(({ most, sizeOf, slim }, which) => {

@@ -13,7 +13,7 @@ import { Candidates, MAX_PEOPLE_LISTED_WITHOUT_SEARCH_FIELD } from './Candidates
 import styles from './GroupMemberPicker.module.css';
 import { GroupSheet, useChange } from './GroupSheet';
 
-const GROUP_MEMBER_PICKER_TRANSLATION_KEYS = {
+const TRANSLATION_KEYS_FOR_CREATING_GROUP_OR_ADDING_MEMBERS = {
   create: {
     title: 'group.createTitle',
     intro: 'group.createIntro',
@@ -33,7 +33,7 @@ const GROUP_MEMBER_PICKER_TRANSLATION_KEYS = {
 } as const;
 
 type Props = {
-  mode: keyof typeof GROUP_MEMBER_PICKER_TRANSLATION_KEYS;
+  mode: keyof typeof TRANSLATION_KEYS_FOR_CREATING_GROUP_OR_ADDING_MEMBERS;
   /** The present members of the group. They are left out of the list from which the user picks people. */
   excludeDids?: readonly Did[];
   /**
@@ -64,7 +64,7 @@ export function GroupMemberPicker({ mode, excludeDids = [], removedDids = [], on
   const [name, setName] = useState('');
   const [picked, setPicked] = useState<readonly Did[]>([]);
   const [isBusy, setBusy] = useState(false);
-  const texts = GROUP_MEMBER_PICKER_TRANSLATION_KEYS[mode];
+  const texts = TRANSLATION_KEYS_FOR_CREATING_GROUP_OR_ADDING_MEMBERS[mode];
   const given = mode === 'create' ? name.trim() : '';
   const isReady = picked.length > 0 && (mode === 'add' || given !== '');
   const people = useRef<HTMLDivElement>(null);
@@ -133,7 +133,7 @@ type PickButtonProps = {
 function PickButton({ ref, mode, isReady, onPress }: PickButtonProps) {
   const t = useT();
   const close = useCloseLayer();
-  const { action, busy, failed } = GROUP_MEMBER_PICKER_TRANSLATION_KEYS[mode];
+  const { action, busy, failed } = TRANSLATION_KEYS_FOR_CREATING_GROUP_OR_ADDING_MEMBERS[mode];
   const [isBusy, change] = useChange(failed);
   return (
     <Button

@@ -123,7 +123,7 @@ test('a friend who was added by a link or backup gets name and photo from the sy
     expect(joined.contacts).toMatchObject([{ name: 'Bea', avatarEmoji: '🦊' }]);
 });
 
-test('if two devices of the user disagree about a person, a friend request counts as sent, and the safety number as not verified', () => {
+test('if two devices of the user disagree about a person, a friend request counts as sent, and a safety number whose verification was taken back later as not verified', () => {
   const request = { did: CAL, name: 'Cal', avatarEmoji: '🙂', direction: 'out', status: 'pending', ts: 3 } as const;
   const copy = people({
     contacts: [person(BEA, 'Bea', { updatedAt: 1 })],

@@ -33,8 +33,8 @@ const SHOW_FRIEND_REQUEST_TOAST_FOR_MS = 6_000;
  * Limits how often strangers can disturb the user: the list of friend requests opens at most once in this time, and each stranger causes at
  * most one notification.
  */
-const MIN_INTERVAL_BETWEEN_FRIEND_REQUEST_NOTIFICATIONS_MS = 60_000;
-const GATEWAY_DELETES_UNDELIVERED_ENVELOPES_AFTER_MS = 30 * 86_400_000;
+const MIN_INTERVAL_BETWEEN_FRIEND_REQUEST_NOTIFICATIONS_PER_SENDER_MS = 60_000;
+const ASSUMED_LIFETIME_OF_UNDELIVERED_ENVELOPES_AT_GATEWAY_MS = 30 * 86_400_000;
 
 export type InboundFriendRequestsDeps = {
   store: Store;
@@ -60,8 +60,8 @@ export type InboundFriendRequestsDeps = {
 export type TakeFriendRequest = (request: FriendRequestEnvelope) => Promise<void>;
 
 export function createInboundFriendRequests({ store, services, now }: InboundFriendRequestsDeps): TakeFriendRequest {
-  const mayOpen = atMostEvery(MIN_INTERVAL_BETWEEN_FRIEND_REQUEST_NOTIFICATIONS_MS, now);
-  const mayNotify = atMostEvery(MIN_INTERVAL_BETWEEN_FRIEND_REQUEST_NOTIFICATIONS_MS, now);
+  const mayOpen = atMostEvery(MIN_INTERVAL_BETWEEN_FRIEND_REQUEST_NOTIFICATIONS_PER_SENDER_MS, now);
+  const mayNotify = atMostEvery(MIN_INTERVAL_BETWEEN_FRIEND_REQUEST_NOTIFICATIONS_PER_SENDER_MS, now);
   const openRequests = () => openSheet(store, 'friendRequests', { hadRequests: true });
   const forgetRequests = (did: Did) => store.set('friendReqs', (list) => removeFriendRequest(list, did));
 
@@ -162,7 +162,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
     const since = friendGraceOf(did) ?? 0;
     const isTheirs = ({ isSelf, isSystem, id }: ChatMessage) => !isSelf && !isSystem && id > since;
     return (
-      now() - since > GATEWAY_DELETES_UNDELIVERED_ENVELOPES_AFTER_MS ||
+      now() - since > ASSUMED_LIFETIME_OF_UNDELIVERED_ENVELOPES_AT_GATEWAY_MS ||
       messagesOf(store.get().conversations, did).some(isTheirs)
     );
   }

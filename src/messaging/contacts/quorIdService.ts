@@ -22,7 +22,7 @@ const TAKEN_HANDLE_KEY: LocalKey = 'halvex_taken_handle_v1';
 const DEFAULT_AVATAR = '⚡';
 const USER_DIRECTORY_REQUEST_TIMEOUT_MS = 8_000;
 const MAX_PUBLISH_USER_HANDLE_RETRIES = 2;
-const PUBLISH_USER_HANDLE_RETRY_DELAY_MS = 1_500;
+const PUBLISH_USER_HANDLE_RETRY_DELAY_INCREASE_MS = 1_500;
 
 export type QuorIdAvailability = {
   /**
@@ -81,8 +81,8 @@ export function createQuorIdService({ fetch }: Deps) {
     fetch(`${resolveHttpBase()}${path}${encodeURIComponent(name)}`, {}, USER_DIRECTORY_REQUEST_TIMEOUT_MS);
 
   /**
-   * Asks the directory for a person. Returns 'unknown' only if the directory says that it has no such person; a busy gateway counts as
-   * 'unanswered'. Throws if the answer cannot be read.
+   * Asks the directory for a person. Returns 'unknown' only if the directory says that it has no such person, and 'unanswered' if the
+   * gateway is too busy to look. Throws if there is no answer at all, or one that cannot be read.
    */
   async function lookUp(path: string, name: string): Promise<Entry | 'unknown' | 'unanswered'> {
     const response = await get(path, name);
@@ -164,7 +164,10 @@ export function createQuorIdService({ fetch }: Deps) {
     return validate(handle).ok ? { ...nobody('not_found', handle), nickname: handle } : nobody('invalid');
   }
 
-  /** Publishes the user's handle. Returns true if the gateway has stored it. Retries twice, unless another person has the handle. */
+  /**
+   * Publishes the user's handle. Returns true if the gateway has stored it at the first attempt. Otherwise returns false at once, and tries
+   * twice more in the background, unless another person has the handle.
+   */
   async function publishToGateway(quorId: string, did: Did, nickname: string, avatar: string): Promise<boolean> {
     const [handle, owner] = [normalize(quorId), normalizeDid(did)];
     if (!owner || !validate(handle).ok) return false;
@@ -196,7 +199,7 @@ export function createQuorIdService({ fetch }: Deps) {
       } else if (retries < MAX_PUBLISH_USER_HANDLE_RETRIES) {
         // Don't retry if the user has published another handle or name since. The retry would replace it in the directory.
         const again = () => own === publications && attempt(retries + 1);
-        setTimeout(again, PUBLISH_USER_HANDLE_RETRY_DELAY_MS * (retries + 1));
+        setTimeout(again, PUBLISH_USER_HANDLE_RETRY_DELAY_INCREASE_MS * (retries + 1));
       }
       return false;
     }

@@ -38,10 +38,10 @@ import { isInThread, type OfferedFile, type TransferProgress } from './transferP
 
 const FILE_TRANSFERS_TAB_CHANNEL_NAME = 'halvex-file-transfers-v1';
 /**
- * A person who has requested no chunk of a file for this long counts as no longer receiving it. Their app may have been closed, which it
+ * A person who has requested no chunk of a file for this long is no longer shown as receiving it. Their app may have been closed, which it
  * cannot report.
  */
-const FILE_RECEIVER_COUNTS_AS_GONE_AFTER_MS = 120_000;
+const STOP_SHOWING_FILE_RECEIVER_AFTER_NO_REQUEST_FOR_MS = 120_000;
 
 /** The messages about file transfers that the tabs of one device send each other. */
 type Post =
@@ -127,7 +127,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
     if (share !== null && share < 1)
       fetchEnds.set(
         key,
-        setTimeout(() => noteFetched(did, fileId, null), FILE_RECEIVER_COUNTS_AS_GONE_AFTER_MS),
+        setTimeout(() => noteFetched(did, fileId, null), STOP_SHOWING_FILE_RECEIVER_AFTER_NO_REQUEST_FOR_MS),
       );
   }
 

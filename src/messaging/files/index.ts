@@ -11,7 +11,7 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
-const IGNORE_WEBRTC_SIGNALS_OLDER_THAN_MS = 45_000;
+const IGNORE_DIRECT_CONNECTION_SIGNALS_OLDER_THAN_MS = 45_000;
 
 /** Large files that go from device to device. Gateways may relay their chunks, but do not keep the files. */
 export const files = {
@@ -50,7 +50,7 @@ export const files = {
   controls: ({ services }) => ({
     p2p_direct: (signal, { senderDid, relayedAt }) => {
       // Ignore signals that waited while this device was offline, because an old signal would close the present direct connection.
-      const isFresh = sharedNow() - relayedAt < IGNORE_WEBRTC_SIGNALS_OLDER_THAN_MS;
+      const isFresh = sharedNow() - relayedAt < IGNORE_DIRECT_CONNECTION_SIGNALS_OLDER_THAN_MS;
       if (isFresh) services.p2pDirectMesh.handleSignal(senderDid, signal);
     },
   }),

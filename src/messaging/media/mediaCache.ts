@@ -13,7 +13,7 @@ import type { MediaDescriptor } from '../../foundation/records';
 
 const MEDIA_CACHE_STORAGE_KEY = 'halvex_media_cache_v1';
 const MAX_MEDIA_CACHE_BYTES = 500 * 1_048_576;
-const MAX_SIZE_OF_FILE_CACHED_IN_DATABASE_BYTES = 1_048_576;
+const MAX_CACHED_FILE_BYTES_IF_FILE_SYSTEM_FAILS = 1_048_576;
 /** If the app uses more than this share of its storage quota, no files are loaded automatically. */
 const NO_AUTO_DOWNLOAD_ABOVE_USED_STORAGE_SHARE = 0.9;
 /** If the app uses more than this share of its storage quota, cached files are deleted. */
@@ -22,7 +22,7 @@ const USED_STORAGE_SHARE_AFTER_DELETING_CACHED_FILES = 0.55;
 /** The cache notes in memory when each file was last seen, and stores these times together after this delay. */
 const CACHED_FILE_ACCESS_TIMES_SAVE_DELAY_MS = 2_000;
 /** A clean-up asks the gateway whether it still has the cached files, and asks about this many at the same time. */
-const CACHED_FILES_CHECKED_IN_PARALLEL_DURING_CLEANUP = 4;
+const CACHED_FILES_LOOKED_UP_AT_GATEWAY_IN_PARALLEL = 4;
 /** If a clean-up of the media cache could not free enough, the next one waits this long. */
 const FAILED_MEDIA_CACHE_CLEANUP_RETRY_DELAY_MS = 3_600_000;
 
@@ -36,7 +36,10 @@ export type Freed = { count: number; bytes: number };
 /** The result of a clean-up. `left`: files that should have been deleted, but may not exist anywhere else. */
 export type Cleaned = Freed & { left: Freed };
 
-/** Whether a file can be deleted from this device, because it is unused or can be fetched again. Throws if this cannot be found out now. */
+/**
+ * Whether the cache may delete a file: never one that the user has sent, and others only if no message shows them any more or the gateway
+ * still has them. Throws if this cannot be found out now.
+ */
 export type MayGo = (name: string, lastAccess: number) => Promise<boolean>;
 
 type Deps = {
@@ -135,9 +138,9 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
       for (
         let i = 0;
         i < entries.length && sumUp(gone).bytes < enough;
-        i += CACHED_FILES_CHECKED_IN_PARALLEL_DURING_CLEANUP
+        i += CACHED_FILES_LOOKED_UP_AT_GATEWAY_IN_PARALLEL
       ) {
-        const some = entries.slice(i, i + CACHED_FILES_CHECKED_IN_PARALLEL_DURING_CLEANUP);
+        const some = entries.slice(i, i + CACHED_FILES_LOOKED_UP_AT_GATEWAY_IN_PARALLEL);
         const answers = await Promise.all(some.map(([name, { lastAccess }]) => check(name, lastAccess)));
         const confirmed = some.filter((_, n) => answers[n]);
         const going = upTo(confirmed, enough - sumUp(gone).bytes);
@@ -205,7 +208,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
           index[name] = { size: content.size, lastAccess: now(), ...(isOnlyHere(media) && { stays: true }) };
         });
         if (!(await files.write(name, content))) {
-          if (content.size > MAX_SIZE_OF_FILE_CACHED_IN_DATABASE_BYTES) return await removeNamed([name]);
+          if (content.size > MAX_CACHED_FILE_BYTES_IF_FILE_SYSTEM_FAILS) return await removeNamed([name]);
           await storeBlob(content, (stored) => kv.put(recordOf(name), stored));
         }
         // Do not wait until old files are deleted, so that the new one can be shown at once.

@@ -16,7 +16,7 @@ import { chunksOf, openChunk } from './sealedChunks';
  * How long a file stays in the cache although no message, post or profile shows it. A new file is cached a moment before the message with
  * it is stored.
  */
-const UNUSED_CACHED_FILE_LIFETIME_MS = 3_600_000;
+const UNREFERENCED_CACHED_FILES_MAY_BE_DELETED_AFTER_MS = 3_600_000;
 
 type Deps = {
   store: Store;
@@ -178,7 +178,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
       return async (name, lastAccess) => {
         if (own.has(name)) return false;
         const media = byName.get(name);
-        if (!media) return Math.abs(now() - lastAccess) > UNUSED_CACHED_FILE_LIFETIME_MS;
+        if (!media) return Math.abs(now() - lastAccess) > UNREFERENCED_CACHED_FILES_MAY_BE_DELETED_AFTER_MS;
         const chunks = await chunksOf(media).catch(() => null);
         for (const cid of chunks?.cids ?? []) if (!(await isBlobThere(httpBase, cid))) return false;
         return chunks !== null;

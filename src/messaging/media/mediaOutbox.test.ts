@@ -189,7 +189,7 @@ test('a photo is stored as it was chosen, but only the smaller version is sent, 
   expect((await kv.getMany({ prefix: `halvex_media_outbox_v1:` })).size).toBe(0);
 });
 
-test('a photo that is too large to be shown is replaced by its smaller version', async () => {
+test('while a photo that is too large to be shown waits for its upload, the app shows the smaller version that will be sent', async () => {
   const png = (width: number, height: number) => {
     const bytes = new Uint8Array(40);
     bytes.set([0x89, ...new TextEncoder().encode('PNG')]);

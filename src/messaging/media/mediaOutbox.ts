@@ -184,7 +184,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     const { myIdentity: me } = store.get();
     const job = chosen.isRaw ? await prepared(chosen) : chosen;
     if (!job) return;
-    // Save first, because this also loads the changes of other tabs. One of them may have just changed or deleted this message.
+    // Save before uploading, because this also loads the changes of other tabs. One of them may have just changed or deleted this message.
     await services.stateSaver.save();
     const content = await contentOf(job.id);
     // If the content of the file is missing, the user may have just deleted the message with the file. Then stop here, because the next

@@ -16,7 +16,7 @@ afterEach(() => vi.unstubAllGlobals());
 const kv = createMemoryKv();
 
 /** Simulates one browser tab of the user. All tabs share the storage. */
-function openTab(putBlob: () => Promise<string>) {
+function openTab(putBlob: () => Promise<string>, cacheFile = async () => {}) {
   const store = messagingStore({ isCryptoLeader: true, gatewayStatus: 'ok' });
   const world = { isOnline: false, toasts: [] as string[], told: vi.fn(async () => {}) };
   const profilePhoto = createProfilePhoto({
@@ -24,7 +24,7 @@ function openTab(putBlob: () => Promise<string>) {
     kv,
     services: {
       session: { gateway: { isReady: () => world.isOnline, putBlob } },
-      mediaCache: { put: async () => {}, remove: async () => {} },
+      mediaCache: { put: cacheFile, remove: async () => {} },
       profileStore: ProfileStore,
       peerSignals: { broadcastProfile: world.told },
       toast: (text) => void world.toasts.push(text),
@@ -84,4 +84,21 @@ test('a profile photo that this device cannot store is not sent, and the user is
   await vi.waitFor(() => expect(world.toasts).toEqual([translate('common.storageFull')]), 60_000);
   await vi.waitFor(() => expect(store.get()).toMatchObject({ myWaitingPhoto: null, myAvatarPhoto: null }), 60_000);
   expect(world.told).not.toHaveBeenCalled();
+});
+
+test('a new profile photo survives if the page is closed between its upload and the end of its storing', async () => {
+  const cacheFile = vi.fn(async () => {});
+  const { world, profilePhoto } = openTab(async () => 'e', cacheFile);
+  await profilePhoto.choose(face);
+  await profilePhoto.sendWaiting();
+  // The page is closed before the uploaded photo is in the cache.
+  cacheFile.mockClear().mockReturnValue(new Promise(() => {}));
+  world.isOnline = true;
+  void profilePhoto.sendWaiting();
+  await vi.waitFor(() => expect(cacheFile).toHaveBeenCalled(), 60_000);
+
+  const next = openTab(async () => 'f');
+  next.world.isOnline = true;
+  await next.profilePhoto.sendWaiting();
+  expect(next.store.get()).toMatchObject({ myWaitingPhoto: null, myAvatarPhoto: { cid: 'f' } });
 });

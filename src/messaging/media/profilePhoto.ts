@@ -58,14 +58,6 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
     return uploadAvatar(session.gateway, choice);
   }
 
-  /** Removes the stored profile photo after its upload. Returns false if the user has chosen another one since. */
-  async function removeUploaded({ id }: Choice): Promise<boolean> {
-    const left = await kv.update(PROFILE_PHOTO_TO_UPLOAD_STORAGE_KEY, (stored) =>
-      readChoice(stored)?.id === id ? null : undefined,
-    );
-    return left === null;
-  }
-
   /** Tells the user why the new profile photo was not accepted. The old one is shown again. */
   const showError = (error: unknown) => services.toast(errorMessageFor(error, 'profile.avatarFail'));
 
@@ -80,6 +72,21 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
     }
   }
 
+  /**
+   * Stores the uploaded photo in the profile and removes the waiting one, in one step, so that neither is lost if the page is closed.
+   * `photo` is null if the gateway has refused it. Returns false if the profile stays as it is, such as when the user has chosen another
+   * photo since.
+   */
+  async function replaceWaiting({ id }: Choice, photo: MediaDescriptor | null): Promise<boolean> {
+    let isKept = false;
+    await kv.update(PROFILE_PHOTO_TO_UPLOAD_STORAGE_KEY, (stored) => {
+      if (readChoice(stored)?.id !== id) return undefined;
+      isKept = photo !== null && keep(photo);
+      return null;
+    });
+    return isKept;
+  }
+
   async function flush(): Promise<void> {
     for (;;) {
       const choice = readChoice(await kv.get(PROFILE_PHOTO_TO_UPLOAD_STORAGE_KEY));
@@ -91,13 +98,13 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
       if (!isConnected(store.get(), services.session)) return;
       const photo = await upload(choice).catch((error) => {
         if (!isRefused(error)) throw error;
-        return showError(error);
+        showError(error);
+        return null;
       });
-      const isNewest = await removeUploaded(choice);
+      if (photo) await services.mediaCache.put(photo, choice.content);
+      const isKept = await replaceWaiting(choice, photo);
       void services.mediaCache.remove(waitingPhoto(choice));
-      if (!photo || !isNewest) continue;
-      await services.mediaCache.put(photo, choice.content);
-      if (!keep(photo)) continue;
+      if (!isKept) continue;
       store.set('myAvatarPhoto', photo);
       void services.peerSignals.broadcastProfile();
     }

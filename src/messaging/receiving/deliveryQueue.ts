@@ -32,15 +32,15 @@ const MAX_PARALLEL_INCOMING_DELIVERIES_PER_SENDER = 50;
  */
 const STUCK_INCOMING_DELIVERY_STOPS_BLOCKING_OTHERS_AFTER_MS = 5_000;
 /**
- * After the page froze, deliveries are processed one at a time, to find the one that caused it. If one takes longer than this, the next one
- * begins anyway, because the cause would have frozen the page immediately.
+ * After a delivery froze the page and the page was loaded again, deliveries are processed one at a time, to find the one that did it. If
+ * one takes longer than this, the next one begins anyway, because the cause would have frozen the page immediately.
  */
-const MAX_WAIT_FOR_PREVIOUS_DELIVERY_AFTER_PAGE_FREEZE_MS = 300;
+const MAX_WAIT_FOR_PREVIOUS_DELIVERY_AFTER_ONE_FROZE_THE_PAGE_MS = 300;
 /**
  * Only decryption that takes longer than this delays the sender's next deliveries. Even an old phone decrypts a normal envelope in less
  * time.
  */
-const DECRYPTION_COUNTS_AS_SLOW_AFTER_MS = 20;
+const DELAY_SENDER_IF_DECRYPTION_TAKES_LONGER_THAN_MS = 20;
 /**
  * Deliveries that keep failing are retried after a pause, which grows by this time with each retry. The first pause is long enough for
  * all other deliveries to arrive.
@@ -53,9 +53,9 @@ const FAILED_INCOMING_DELIVERY_RETRY_DELAY_INCREASE_MS = 3_000;
  */
 const BURST_SIZE_THAT_DELAYS_DELIVERIES_FROM_STRANGERS = 100;
 /** The deliveries of strangers are processed when no delivery has arrived for this long. */
-const PROCESS_DELIVERIES_FROM_STRANGERS_AFTER_PAUSE_OF_MS = 200;
+const PROCESS_STRANGERS_DELIVERIES_WHEN_NONE_ARRIVED_FOR_MS = 200;
 const MAX_DELAY_OF_DELIVERIES_FROM_STRANGERS_MS = 5_000;
-/** A burst of deliveries is over when none has arrived for this long. */
+/** A delivery that arrives after a longer pause than this begins a new burst: deliveries are counted from one again. */
 const NEW_BURST_OF_INCOMING_DELIVERIES_AFTER_PAUSE_MS = 10_000;
 
 type Control = ReturnType<typeof parsePeerControl>;
@@ -117,7 +117,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
     const now = performance.now();
     return (
       burst.deliveries > BURST_SIZE_THAT_DELAYS_DELIVERIES_FROM_STRANGERS &&
-      now - burst.last < PROCESS_DELIVERIES_FROM_STRANGERS_AFTER_PAUSE_OF_MS &&
+      now - burst.last < PROCESS_STRANGERS_DELIVERIES_WHEN_NONE_ARRIVED_FOR_MS &&
       now - burst.since < MAX_DELAY_OF_DELIVERIES_FROM_STRANGERS_MS
     );
   }
@@ -167,7 +167,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
     const timeout = setTimeout(
       release,
       failingDeliveries.mustIsolate()
-        ? MAX_WAIT_FOR_PREVIOUS_DELIVERY_AFTER_PAGE_FREEZE_MS
+        ? MAX_WAIT_FOR_PREVIOUS_DELIVERY_AFTER_ONE_FROZE_THE_PAGE_MS
         : STUCK_INCOMING_DELIVERY_STOPS_BLOCKING_OTHERS_AFTER_MS,
     );
     const report = (error: unknown) => console.warn('[MailLanes] a letter failed', error);
@@ -189,7 +189,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
     let pauseMs = Number.POSITIVE_INFINITY;
     let maxInProgress = MAX_PARALLEL_INCOMING_DELIVERIES;
     const firstWaiting = isInBurst() ? RELATIONSHIPS_TO_USER_FROM_CLOSEST.indexOf('stranger') : lanes.length;
-    if (firstWaiting < lanes.length) pauseMs = PROCESS_DELIVERIES_FROM_STRANGERS_AFTER_PAUSE_OF_MS;
+    if (firstWaiting < lanes.length) pauseMs = PROCESS_STRANGERS_DELIVERIES_WHEN_NONE_ARRIVED_FOR_MS;
     for (const lane of lanes.slice(0, firstWaiting)) {
       let isWaiting = false;
       for (const sender of [...lane.senders]) {
@@ -292,7 +292,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
      * long.
      */
     charge(from: Did, tookMs: number): void {
-      if (tookMs <= DECRYPTION_COUNTS_AS_SLOW_AFTER_MS) return;
+      if (tookMs <= DELAY_SENDER_IF_DECRYPTION_TAKES_LONGER_THAN_MS) return;
       const sender = senderOf(normalizeDid(from));
       if (!rankOf(store.get(), sender.did)) sender.costMs = 0;
       pause(sender, tookMs);

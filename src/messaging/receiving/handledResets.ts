@@ -7,12 +7,12 @@ import { type LocalName, readLocalJson, removeLocal, writeLocalJson } from '../.
 import { readList, readText } from '../../foundation/readers';
 
 const HANDLED_ENCRYPTION_SESSION_RESETS_STORAGE_KEY = 'halvex_other_device_v1:resets' satisfies LocalName;
-const MAX_REMEMBERED_ENCRYPTION_SESSION_RESETS = 100;
+const MAX_ENCRYPTION_SESSION_RESETS_REMEMBERED_TO_IGNORE_DUPLICATES = 100;
 
 const load = () =>
   readList(
     readLocalJson(HANDLED_ENCRYPTION_SESSION_RESETS_STORAGE_KEY),
-    MAX_REMEMBERED_ENCRYPTION_SESSION_RESETS,
+    MAX_ENCRYPTION_SESSION_RESETS_REMEMBERED_TO_IGNORE_DUPLICATES,
     (id) => readText(id),
   ) ?? [];
 
@@ -20,7 +20,7 @@ export const isHandledReset = (deliveryId: string): boolean => load().includes(d
 export const noteHandledReset = (deliveryId: string): void =>
   void writeLocalJson(
     HANDLED_ENCRYPTION_SESSION_RESETS_STORAGE_KEY,
-    [...load(), deliveryId].slice(-MAX_REMEMBERED_ENCRYPTION_SESSION_RESETS),
+    [...load(), deliveryId].slice(-MAX_ENCRYPTION_SESSION_RESETS_REMEMBERED_TO_IGNORE_DUPLICATES),
   );
 /**
  * To be called after chats were restored from a backup. They may contain messages that a friend lacks on a new phone. So this device

@@ -343,8 +343,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     try {
       const handle = senderDid && Object.hasOwn(typeHandlers, envelope.type) ? typeHandlers[envelope.type] : undefined;
       if ((await handle?.(arrival)) === false) ledger.forget(delivery);
-      // All devices of the user can read a friend request. So if there is another device, the request is confirmed to the gateway only when
-      // the user touches this one. If the user touches the other device first, that device still gets the request.
+      // Friend requests are not encrypted, so all devices of the user can read them. If there is another device, the request is confirmed
+      // to the gateway only when the user touches this one. If the user touches the other device first, that device still gets the request.
       else if (envelope.type === 'FRIEND_REQUEST')
         void services.otherDevice.whenInUse().then(() => processedArrivals.add(arrival));
       else processedArrivals.add(arrival);

@@ -27,7 +27,7 @@ export type InboundPorts = {
   groupPosted?: (groupDid: Did, message: ChatMessage) => boolean;
   /** Handles parts of files that are sent directly from device to device. */
   filePacket?: Offer<string>;
-  /** Handles data that the devices of one account exchange. */
+  /** Handles data that the devices of one account exchange. For now they exchange none, see `selfSync.ts`. */
   ownDevices?: Offer<string>;
 };
 

@@ -11,8 +11,8 @@ import { membersWithGaps } from '../messageGaps';
 
 const SHOW_MISSING_GROUP_MESSAGES_NOTICE_AFTER_MS = 5_000;
 /**
- * The notice about missing messages disappears after this time. Their writer may never open the app again, or may have claimed to have sent
- * messages that never existed.
+ * There is no notice about missing messages that were written longer ago than this. Their writer may never open the app again, or may have
+ * claimed to have sent messages that never existed.
  */
 const HIDE_MISSING_GROUP_MESSAGES_NOTICE_AFTER_MS = 7 * 86_400_000;
 

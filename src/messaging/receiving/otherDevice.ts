@@ -25,14 +25,14 @@ const FORGET_UNSEEN_OTHER_DEVICE_OF_USER_AFTER_MS = 30 * 86_400_000;
  * When the gateway reports that the user's other device has disconnected, this device counts as in use if the user touched it at most this
  * long before. This longer limit holds if the touch also began new encryption sessions that had been waiting for it.
  */
-const USER_CHANGED_TO_THIS_DEVICE_IF_NEW_SESSIONS_WAIT_AND_INPUT_WITHIN_MS = 3_000;
+const BEGIN_WAITING_ENCRYPTION_SESSIONS_IF_INPUT_WITHIN_MS = 3_000;
 /**
  * When the gateway reports that the user's other device has disconnected, this device counts as in use if the user touched it at most this
  * long before. The limit is longer if new sessions were waiting for that touch.
  */
-const USER_CHANGED_TO_THIS_DEVICE_IF_INPUT_WITHIN_MS = 500;
+const DEVICE_IN_USE_WHEN_OTHER_DISCONNECTS_IF_INPUT_WITHIN_MS = 500;
 /** If the user has not touched this device for this long, they may have changed something on their other device meanwhile. */
-const USER_COUNTS_AS_AWAY_WITHOUT_INPUT_FOR_MS = 60_000;
+const SYNC_ACCOUNT_AFTER_USER_WAS_AWAY_FOR_MS = 60_000;
 /**
  * After the first login, this device counts as in use if the user touched it at most this long before. The limit is that high because a
  * slow connection can delay the login.
@@ -114,7 +114,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   }
 
   function touched() {
-    const isBack = Math.abs(now() - touchedAt) > USER_COUNTS_AS_AWAY_WITHOUT_INPUT_FOR_MS;
+    const isBack = Math.abs(now() - touchedAt) > SYNC_ACCOUNT_AFTER_USER_WAS_AWAY_FOR_MS;
     touchedAt = now();
     if (!isInUse) {
       isInUse = true;
@@ -174,8 +174,8 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
         Math.max(
           silentMs,
           isAwaited
-            ? USER_CHANGED_TO_THIS_DEVICE_IF_NEW_SESSIONS_WAIT_AND_INPUT_WITHIN_MS
-            : USER_CHANGED_TO_THIS_DEVICE_IF_INPUT_WITHIN_MS,
+            ? BEGIN_WAITING_ENCRYPTION_SESSIONS_IF_INPUT_WITHIN_MS
+            : DEVICE_IN_USE_WHEN_OTHER_DISCONNECTS_IF_INPUT_WITHIN_MS,
         )
       )
         touched();

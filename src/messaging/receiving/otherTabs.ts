@@ -21,7 +21,7 @@ import { updateMessages } from '../conversations';
 import { placeRows, type ThreadRow } from '../placeMessages';
 import { PROFILE_KEY, ProfileStore } from '../stored/profileStore';
 import type { Receipts } from './receipts';
-import { MESSAGE_RECEIPTS_STORAGE_KEY_PREFIX } from './storedReceipts';
+import { RECEIPTS_TO_OTHERS_STORAGE_KEY_PREFIX } from './storedReceipts';
 import { type UnreadOptions, unreadOptions } from './unread';
 
 /** The broadcast channel by which tabs tell each other of new and changed messages. */
@@ -142,7 +142,7 @@ export function createOtherTabs({ store, services, now }: Deps) {
         // Wait a moment before reading the blocklist and the friend requests again: if the other tab has overwritten changes that this tab
         // made, this tab first stores them again.
         setTimeout(takeLists, 0, key);
-        if (key?.startsWith(MESSAGE_RECEIPTS_STORAGE_KEY_PREFIX)) void services.receipts.send();
+        if (key?.startsWith(RECEIPTS_TO_OTHERS_STORAGE_KEY_PREFIX)) void services.receipts.send();
         if (key !== PROFILE_KEY) return;
         const { nickname, avatarRef } = ProfileStore.load();
         if (nickname) store.set('myIdentity', (me) => me && { ...me, nickname });

@@ -32,7 +32,7 @@ const TIME_TO_SEND_ALL_DELAYED_RECEIPTS_TO_STRANGERS_MS = 10_000;
  * After a change of the contacts, friend requests or groups, the app waits this long before it checks who is no longer a stranger. So
  * several changes cause one check.
  */
-const CONTACT_CHANGES_DEBOUNCE_MS = 100;
+const RECHECK_WHO_IS_A_STRANGER_DEBOUNCE_MS = 100;
 
 /** Used in place of a DID for people who look up the user's keys at the gateway, because they can do that without giving their name. */
 export const PLACEHOLDER_DID_OF_ANONYMOUS_KEY_REQUESTER = '';
@@ -89,7 +89,7 @@ export function createPresenceGuard({ store, services, now, random = Math.random
       timer ??= setTimeout(() => {
         timer = undefined;
         endAllowedWaits();
-      }, CONTACT_CHANGES_DEBOUNCE_MS);
+      }, RECHECK_WHO_IS_A_STRANGER_DEBOUNCE_MS);
     };
     undo = [
       () => clearTimeout(timer),

@@ -20,7 +20,7 @@ import { ProfileStore } from '../stored/profileStore';
 import type { OtherDevice } from './otherDevice';
 import { hasProfileVersion, noteProfileSent, profileVersionOf } from './sentProfiles';
 
-const MIN_PROFILE_INTERVAL_PER_FRIEND_MS = 8_000;
+const MIN_PROFILE_SENDING_INTERVAL_PER_FRIEND_MS = 8_000;
 /** The shortest time between sending the profile to all friends and doing so again. */
 const MIN_PROFILE_BROADCAST_INTERVAL_MS = 600_000;
 /** The longest pause between attempts to send the profile to a friend who cannot be reached. */
@@ -29,7 +29,7 @@ const MAX_PROFILE_SENDING_RETRY_DELAY_MS = 86_400_000;
  * The account's copy at the gateway may have a newer name of the user. Sending the profile to friends waits for that copy, but at most
  * this long, because the gateway may never send it.
  */
-const ACCOUNT_COPY_TIMEOUT_MS = 60_000;
+const MAX_PROFILE_DELAY_UNTIL_ACCOUNT_COPY_ARRIVES_MS = 60_000;
 /** The pauses before the second and third attempt to send the profile. */
 const PROFILE_SENDING_RETRY_DELAYS_MS = [450, 900];
 
@@ -40,7 +40,7 @@ type Deps = {
 };
 
 export function createProfileSignals({ store, services, now }: Deps) {
-  const isExchangeDue = atMostEvery(MIN_PROFILE_INTERVAL_PER_FRIEND_MS, now);
+  const isExchangeDue = atMostEvery(MIN_PROFILE_SENDING_INTERVAL_PER_FRIEND_MS, now);
   let lastBroadcastAt = Number.NEGATIVE_INFINITY;
   let retryMs = MIN_PROFILE_BROADCAST_INTERVAL_MS;
   let nextBroadcast: ReturnType<typeof setTimeout> | undefined;
@@ -49,7 +49,9 @@ export function createProfileSignals({ store, services, now }: Deps) {
   /** Whether the profile still has to wait for the account's copy at the gateway, which may have a newer name of the user. */
   function awaitsName(): boolean {
     awaitedSince = isContactListDue() ? (awaitedSince ?? now()) : undefined;
-    return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < ACCOUNT_COPY_TIMEOUT_MS;
+    return (
+      awaitedSince !== undefined && Math.abs(now() - awaitedSince) < MAX_PROFILE_DELAY_UNTIL_ACCOUNT_COPY_ARRIVES_MS
+    );
   }
 
   const isPerson = (did: Did) => takesSignals(store.get().contacts, did);
@@ -87,7 +89,7 @@ export function createProfileSignals({ store, services, now }: Deps) {
     next(async () => {
       clearTimeout(nextBroadcast);
       if (awaitsName()) {
-        nextBroadcast = setTimeout(broadcastDue, ACCOUNT_COPY_TIMEOUT_MS);
+        nextBroadcast = setTimeout(broadcastDue, MAX_PROFILE_DELAY_UNTIL_ACCOUNT_COPY_ARRIVES_MS);
         return;
       }
       const { version } = profile();

@@ -67,8 +67,8 @@ const digitsOf = (number: string) => number.replace(/\D/g, '');
 export const isDuplicateCryptoError = (error: unknown): boolean => codeOf(error) === 'repeat';
 
 /**
- * Whether an error of the crypto worker means that this device can never decrypt the message. "repeat" means that it has decrypted the
- * message before. After the other errors, another attempt may succeed.
+ * True for errors of the crypto worker after which this device can never decrypt the message. "repeat" is false because the device has
+ * already decrypted the message. The others are false because another attempt may succeed.
  */
 const IS_UNDECRYPTABLE: Readonly<Record<CryptoCode, boolean>> = {
   'no session': true,

@@ -8,14 +8,14 @@ import { trimLargestShares } from '../../foundation/trimLargestShares';
 import type { InboundDelivery } from '../../gateway/wire';
 import type { Standing } from '../contacts/standing';
 
-const MAX_BYTES_OF_UNDECRYPTED_ENVELOPES_AT_GATEWAY = 2_000_000;
+const DELETE_UNDECRYPTABLE_ENVELOPES_AT_GATEWAY_ABOVE_BYTES = 2_000_000;
 /** Smaller envelopes count as this many bytes, because gateways also limit the number of envelopes. */
-const MIN_BYTES_COUNTED_PER_UNDECRYPTED_ENVELOPE = 1_000;
+const MIN_BYTES_COUNTED_PER_UNDECRYPTABLE_ENVELOPE = 1_000;
 /**
  * When the undecrypted envelopes exceed the limit, the gateway may delete some of them, until this many bytes are left. That is well below
  * the limit, so that the next clean-up, which is slow, is not needed soon.
  */
-const BYTES_OF_UNDECRYPTED_ENVELOPES_AFTER_CLEANUP = 1_800_000;
+const BYTES_OF_UNDECRYPTABLE_ENVELOPES_AFTER_CLEANUP_AT_GATEWAY = 1_800_000;
 
 /**
  * The sender or group of senders whose quota an undecrypted envelope uses up. Each friend has a separate quota. All members of shared
@@ -37,14 +37,16 @@ export function createUndecryptedEnvelopes(release: (deliveryIds: string[]) => v
   return {
     add(owner: Owner, { delivery_id: deliveryId, envelope }: InboundDelivery): void {
       if (!deliveryId) return;
-      const size = Math.max(MIN_BYTES_COUNTED_PER_UNDECRYPTED_ENVELOPE, JSON.stringify(envelope).length);
+      const size = Math.max(MIN_BYTES_COUNTED_PER_UNDECRYPTABLE_ENVELOPE, JSON.stringify(envelope).length);
       entries.push({ owner, deliveryId, size, isService: envelope.service === true });
       bytes += size;
-      if (bytes <= MAX_BYTES_OF_UNDECRYPTED_ENVELOPES_AT_GATEWAY) return;
+      if (bytes <= DELETE_UNDECRYPTABLE_ENVELOPES_AT_GATEWAY_ABOVE_BYTES) return;
       // Let the gateway delete messages first, and signals last: a lost message is noticed and sent again, but a lost unsending or edit is
       // not.
       const inOrder = entries.toSorted((a, b) => Number(a.isService) - Number(b.isService));
-      const kept = new Set(trimLargestShares(inOrder, BYTES_OF_UNDECRYPTED_ENVELOPES_AFTER_CLEANUP, shares));
+      const kept = new Set(
+        trimLargestShares(inOrder, BYTES_OF_UNDECRYPTABLE_ENVELOPES_AFTER_CLEANUP_AT_GATEWAY, shares),
+      );
       release(entries.flatMap((entry) => (kept.has(entry) ? [] : entry.deliveryId)));
       entries = [...kept];
       bytes = entries.reduce((sum, entry) => sum + entry.size, 0);

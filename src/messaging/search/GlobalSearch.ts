@@ -13,6 +13,7 @@ const SEARCH_TIME_RANGE_MS = {
   week: 7 * DAY_MS,
   month: 30 * DAY_MS,
 } as const;
+/** `today` stands for the last 24 hours. */
 export const SEARCH_TIME_RANGES = ['all', 'today', 'week', 'month'] as const;
 /** How long a search runs before it pauses, so that the page can draw and react to keys. */
 const MAX_SEARCH_TIME_WITHOUT_PAUSE_MS = 8;

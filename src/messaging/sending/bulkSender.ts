@@ -10,7 +10,7 @@ import type { Accepted } from '../../gateway/connectionRequest';
 import { isConnected, type Session } from '../session';
 
 /** The longest pause between two attempts to reach one person. It is long, because the person's account may no longer exist. */
-const MAX_SEND_RETRY_DELAY_PER_RECIPIENT_MS = 600_000;
+const MAX_BULK_SEND_RETRY_DELAY_PER_RECIPIENT_MS = 600_000;
 
 type Gateway = Pick<Session['gateway'], 'isReady' | 'sendEnvelopeAndWait' | 'sendFanoutAndWait'>;
 type Deps = {
@@ -51,7 +51,7 @@ export function createBulkSender({ store, services, sender, maxParallel: atOnce 
     const attempts = (failures.get(did)?.attempts ?? 0) + 1;
     failures.set(did, {
       attempts,
-      until: performance.now() + Math.min(MAX_SEND_RETRY_DELAY_PER_RECIPIENT_MS, 1_000 * 1.8 ** (attempts - 1)),
+      until: performance.now() + Math.min(MAX_BULK_SEND_RETRY_DELAY_PER_RECIPIENT_MS, 1_000 * 1.8 ** (attempts - 1)),
     });
     return false;
   }

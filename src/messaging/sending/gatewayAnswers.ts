@@ -22,7 +22,7 @@ export type SendAttempt = { envelopeId?: string; arrivedBefore?: Time; leftAt?: 
  * Used as the time at which an unsending or edit was accepted, if the gateway names none. Readers then accept the change if the message is
  * less than a week old.
  */
-const ACCEPTANCE_TIME_IF_GATEWAY_NAMES_NONE = 1;
+const EDIT_ACCEPTANCE_TIME_IF_GATEWAY_NAMES_NONE = 1;
 export type Outcome = 'sent' | 'parked' | 'failed';
 
 type Deps = {
@@ -58,7 +58,7 @@ export function createGatewayAnswers({ store, services, now, update, isReady, on
     // is less than a week old.
     accepted === true
       ? changesOf(entry)
-        ? ACCEPTANCE_TIME_IF_GATEWAY_NAMES_NONE
+        ? EDIT_ACCEPTANCE_TIME_IF_GATEWAY_NAMES_NONE
         : entry.createdAt
       : Math.min(accepted, latestTime(now()));
 

@@ -3,7 +3,7 @@ import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Contact, Did, GroupRecord, Refusal } from '../../foundation/records';
 import { findGroup, whyNotJoined } from '../contactList';
 
-const NOT_IN_GROUP_SEND_ERROR_TRANSLATION_KEYS = {
+const CANNOT_WRITE_IN_GROUP_YET_TRANSLATION_KEYS = {
   asked: 'sendErr.notLetIn',
   linkOver: 'sendErr.linkOver',
   full: 'sendErr.groupFull',
@@ -28,7 +28,7 @@ export function mayPost(thread: Contact, groups: readonly GroupRecord[], me: Did
   const group = findGroup(groups, thread.did);
   if (!group) return { why: 'sendErr.groupDissolved' };
   const asked = whyNotJoined(groups, thread);
-  if (asked) return { why: NOT_IN_GROUP_SEND_ERROR_TRANSLATION_KEYS[asked] };
+  if (asked) return { why: CANNOT_WRITE_IN_GROUP_YET_TRANSLATION_KEYS[asked] };
   if (group.muteAll && !sameDid(group.createdBy, me)) return { why: 'group.muteAllActiveToast', toast: true };
   const mutedUntil = group.mutedMembers?.[normalizeDid(me)];
   if (mutedUntil === 0) return { why: 'groupErr.mutedPermanent', toast: true };

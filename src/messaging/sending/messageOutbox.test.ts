@@ -482,7 +482,7 @@ test('a waiting signal also takes effect on the device that sends it, if the pag
   expect(shown).not.toContain('👍');
 });
 
-test('a reaction that waited does not replace a newer one that is just being stored', async () => {
+test('when a waiting reaction of the user is sent, it does not replace their newer one that is just being stored', async () => {
   const { outbox, store, services } = outboxHarness();
   const signal = { conversationId: BEA, isGroup: false, notify: false } as const;
   await outbox.enqueue({ ...signal, id: T + 10, text: encodeReactionControl(T, '👍', ME, T + 1) });
@@ -499,7 +499,7 @@ test('a reaction that waited does not replace a newer one that is just being sto
   expect(store.get().conversations[BEA]![0]!.reactions).toEqual([{ emoji: '❤️', dids: [ME] }]);
 });
 
-test('a reaction that waited does not replace a newer one that is chosen while the outbox is being read', async () => {
+test('when a waiting reaction of the user is sent, it does not replace a newer one that they choose while the outbox is being read', async () => {
   const kv = createMemoryKv();
   const { outbox, store, services, world } = outboxHarness(kv);
   const signal = { conversationId: BEA, isGroup: false, notify: false } as const;

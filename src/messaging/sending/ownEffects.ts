@@ -6,7 +6,7 @@ import type { Store } from '../../foundation/app';
 import type { ChatMessage, Did } from '../../foundation/records';
 import { applyControl, findTarget, type SignalTarget } from '../controlKinds';
 import { messagesOf } from '../conversations';
-import { MAX_MESSAGE_ID_TIME_AHEAD_OF_CLOCK_MS } from '../messageClock';
+import { MIN_CLOCK_CORRECTION_THAT_LOWERS_MESSAGE_IDS_MS } from '../messageClock';
 import type { StateSaver } from '../stored/stateSaver';
 import type { MessageOutboxEntry } from './entryState';
 import { withWaitingMessages } from './waitingMessages';
@@ -45,7 +45,7 @@ export function createOwnEffects({ store, services, now }: Deps) {
       if (!control || control.kind === 'refused') return;
       // If the signal's id comes from a clock that was ahead, date its effect by the present time. With an id far in the future, later
       // choices by other people, for example of a timer, would seem older and be ignored.
-      const rowId = entry.id - now() > MAX_MESSAGE_ID_TIME_AHEAD_OF_CLOCK_MS ? now() : entry.id;
+      const rowId = entry.id - now() > MIN_CLOCK_CORRECTION_THAT_LOWERS_MESSAGE_IDS_MS ? now() : entry.id;
       const source = { threadDid: entry.conversationId, actorDid: me.did, isSelf: true, rowId };
       applyControl(control, source, { store, services });
     },

@@ -18,7 +18,7 @@ export const SEND_RATE_LIMIT_CONFIG = {
 
 const MIN_WAIT_WHEN_SENDING_TOO_FAST_MS = 100;
 const PAUSE_IF_QUEUE_TO_GATEWAY_IS_FULL_MS = 3_000;
-const MAX_SENT_MESSAGES_REMEMBERED_FOR_RATE_LIMIT = 50;
+const FORGET_OLD_SENDING_TIMES_IF_MORE_THAN = 50;
 
 export type SendRefusal = 'outbox_saturated' | 'rate_limited' | 'duplicate_blocked';
 export type SendCheckResult = { allowed: true } | { allowed: false; reason: SendRefusal; retryAfterMs?: number };
@@ -64,7 +64,7 @@ export function createSendRateLimiter(config: Partial<typeof SEND_RATE_LIMIT_CON
 
     recordSentMessage(did: Did, text: string, now = Date.now()): void {
       history.push({ timestamp: now, targetDid: normalizeDid(did), contentHash: hashMessageContent(text) });
-      if (history.length > MAX_SENT_MESSAGES_REMEMBERED_FOR_RATE_LIMIT)
+      if (history.length > FORGET_OLD_SENDING_TIMES_IF_MORE_THAN)
         history = history.filter((sent) => sent.timestamp >= now - 2 * limits.windowMs);
     },
 

@@ -23,7 +23,10 @@ export function mustArrive(entry: Entry): boolean {
   return control !== null && control.kind !== 'refused' && kindOf(control).waits === 'for good';
 }
 
-/** If the signal refers to a message of the user, returns the id of that message in its conversation. */
+/**
+ * If this entry of the outbox is a signal about one of the user's own messages, such as an edit, returns the id of that message in its
+ * conversation.
+ */
 export function subjectOf(entry: Entry, { myIdentity, conversations }: AppState): MessageId | undefined {
   const me = myIdentity?.did;
   const control = signalOf(entry);

@@ -13,13 +13,13 @@ import type { Contact, Did } from '../../foundation/records';
 import { readMediaDescriptor } from '../../protocol/media';
 import { uniqueDids } from './contactFields';
 
-const MAX_MEMBERS_PER_GROUP_IN_BACKUP = 10_000;
-const MAX_CONTACT_NAME_LENGTH = 200;
+const MAX_MEMBERS_READ_PER_GROUP_CONTACT_FROM_BACKUP = 10_000;
+const MAX_CONTACT_NAME_LENGTH_IN_BACKUP = 200;
 
 const flag = (value: unknown): true | undefined => (value ? true : undefined);
-const name = (value: unknown) => readText(value, MAX_CONTACT_NAME_LENGTH);
+const name = (value: unknown) => readText(value, MAX_CONTACT_NAME_LENGTH_IN_BACKUP);
 const dids = (value: unknown): Did[] | undefined =>
-  uniqueDids(readList(value, MAX_MEMBERS_PER_GROUP_IN_BACKUP, readDid));
+  uniqueDids(readList(value, MAX_MEMBERS_READ_PER_GROUP_CONTACT_FROM_BACKUP, readDid));
 
 type Carried = Omit<
   Contact,
@@ -52,7 +52,7 @@ const table: { readonly [F in Field]-?: readonly [string, (value: unknown) => Ca
   avatarRef: ['avatar_ref', (value) => readMediaDescriptor(value) ?? undefined],
   isGroup: ['is_group', flag],
   memberDids: ['member_dids', dids],
-  remark: ['remark', (value) => readTrimmed(value, MAX_CONTACT_NAME_LENGTH)],
+  remark: ['remark', (value) => readTrimmed(value, MAX_CONTACT_NAME_LENGTH_IN_BACKUP)],
   pinned: ['pinned', flag],
   pinnedAt: ['pinned_at', readTime],
   muted: ['muted', flag],

@@ -33,7 +33,7 @@ import { normalizeConversations } from './storedConversations';
 
 const MAX_CONTACTS_IN_BACKUP = 20_000;
 const MAX_GROUPS_IN_BACKUP = 5_000;
-const MAX_MEMBERS_PER_GROUP_IN_BACKUP = 5_000;
+const MAX_MEMBERS_READ_PER_GROUP_FROM_BACKUP = 5_000;
 
 export type BackupPayload = {
   did: Did;
@@ -120,7 +120,7 @@ function readGroup(value: unknown): Partial<GroupRecord> | undefined {
     name: readText(group.name, 200),
     members: readList(
       group.members,
-      MAX_MEMBERS_PER_GROUP_IN_BACKUP,
+      MAX_MEMBERS_READ_PER_GROUP_FROM_BACKUP,
       (did) => normalizeDid(readDid(did) ?? '') || undefined,
     ),
     createdBy: normalizeDid(readDid(group.createdBy) ?? ''),

@@ -14,8 +14,8 @@ type Row<V> = {
   /** Prepares a field of a contact for storing. Undefined is not stored. */
   tidy(value: V): V | undefined;
   /**
-   * True for fields that the user chooses, such as a remark. If two devices differ, the later choice wins. Other fields are kept as each
-   * device sees them.
+   * True for fields that the user chooses, such as a remark. If two devices differ, the later choice wins. Most other fields may differ
+   * between the user's devices.
    */
   isDecided?: true;
   /** Merges the values that two copies of a contact have for a field; `next` is from the later copy. */

@@ -162,8 +162,8 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
             if (!next) return contact;
             const old = former.get(contact.did);
             if (old) return withDecisions(old, next, at);
-            // Strangers are stored without `since` and `decidedAt`. This person may still have these dates from a time as a friend, so
-            // remove them.
+            // This person or group was just added to the contacts. The dates `since` and `decidedAt` may still be there from an earlier
+            // time as a contact, so remove them.
             return next.since || next.decidedAt ? { ...next, since: undefined, decidedAt: undefined } : next;
           };
           const next = joined.map(dated);

@@ -16,8 +16,7 @@ export const DELETED_POSTS_AND_COMMENTS_STORAGE_KEY = 'halvex_moments_deleted_v1
  * again.
  */
 const MAX_REMEMBERED_DELETED_OWN_POSTS = 600;
-/** Counts comments and likes under the user's own posts. */
-const MAX_REMEMBERED_DELETED_COMMENTS_ON_OWN_POSTS = 300;
+const MAX_REMEMBERED_DELETED_COMMENTS_AND_LIKES_ON_OWN_POSTS = 300;
 const MAX_REMEMBERED_DELETED_POSTS_AND_COMMENTS_PER_FRIEND = 100;
 const MAX_REMEMBERED_DELETED_COMMENTS_PER_COMMENTER = 20;
 const MAX_REMEMBERED_DELETED_POSTS_AND_COMMENTS_OF_ALL_FRIENDS = 2_000;
@@ -93,7 +92,7 @@ function newest(names: readonly string[]): string[] {
         ]
       : [
           writer
-            ? ['under own', MAX_REMEMBERED_DELETED_COMMENTS_ON_OWN_POSTS]
+            ? ['under own', MAX_REMEMBERED_DELETED_COMMENTS_AND_LIKES_ON_OWN_POSTS]
             : ['own', MAX_REMEMBERED_DELETED_OWN_POSTS],
         ];
     if (writer) shares.push([`${owner ?? 'own'} ${writer}`, MAX_REMEMBERED_DELETED_COMMENTS_PER_COMMENTER]);

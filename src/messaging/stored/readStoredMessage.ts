@@ -15,14 +15,14 @@ import { parsePendingMedia } from '../../protocol/media';
 import { decodeEnvelope, envelopeExpiry, limitText } from '../../protocol/messageEnvelope';
 import type { StoredMessage } from './storedConversations';
 
-const MAX_SENDER_NAME_LENGTH = 200;
-const MAX_PEOPLE_PER_REACTION = 1_000;
+const MAX_SENDER_NAME_LENGTH_IN_STORED_MESSAGE = 200;
+const MAX_READERS_OR_REACTIONS_PER_STORED_MESSAGE = 1_000;
 const MAX_EARLIER_VERSIONS_OF_MESSAGE = 5;
 
 const time = (value: unknown) => numberInRange(value, 1, MAX_VALID_TIMESTAMP_MS) ?? undefined;
 const id = (value: unknown) => (Number.isSafeInteger(value) ? time(value) : undefined);
 const flag = (value: unknown): true | undefined => (value === true ? true : undefined);
-const dids = (value: unknown) => readList(value, MAX_PEOPLE_PER_REACTION, readDid);
+const dids = (value: unknown) => readList(value, MAX_READERS_OR_REACTIONS_PER_STORED_MESSAGE, readDid);
 const text = (value: unknown) => (typeof value === 'string' ? limitText(value) : undefined);
 
 function reaction(value: unknown): MessageReaction | undefined {
@@ -32,7 +32,7 @@ function reaction(value: unknown): MessageReaction | undefined {
 }
 
 function timesOfPeople(value: unknown): Record<Did, Time> | undefined {
-  const entries = Object.entries(readFields(value) ?? {}).slice(0, MAX_PEOPLE_PER_REACTION);
+  const entries = Object.entries(readFields(value) ?? {}).slice(0, MAX_READERS_OR_REACTIONS_PER_STORED_MESSAGE);
   const times = entries.flatMap(([did, at]) => (readDid(did) && time(at) ? [[did, time(at)!] as const] : []));
   return times.length ? Object.fromEntries(times) : undefined;
 }
@@ -78,7 +78,7 @@ export function readStoredMessage(value: unknown): ChatMessage | undefined {
     ...sendingOf(fields),
     takenAt: time(fields.takenAt),
     leftAt: time(fields.leftAt),
-    sender: readText(fields.sender, MAX_SENDER_NAME_LENGTH) ?? '',
+    sender: readText(fields.sender, MAX_SENDER_NAME_LENGTH_IN_STORED_MESSAGE) ?? '',
     senderDid,
     text: body,
     time: readText(fields.time, 40) ?? '',
@@ -90,7 +90,7 @@ export function readStoredMessage(value: unknown): ChatMessage | undefined {
     groupId: readGroupId(fields.groupId),
     causalEntry: causalEntry(fields.causalEntry),
     readByDids: dids(fields.readByDids),
-    reactions: readList(fields.reactions, MAX_PEOPLE_PER_REACTION, reaction),
+    reactions: readList(fields.reactions, MAX_READERS_OR_REACTIONS_PER_STORED_MESSAGE, reaction),
     reactedAt: timesOfPeople(fields.reactedAt),
     isUnreacted: flag(fields.isUnreacted),
     pinned: flag(fields.pinned),

@@ -19,8 +19,8 @@ const channelFields = ({ creatorDid, admins, subscriberCount }: ChannelRecord) =
 });
 
 /**
- * In a contact list that comes from another device, the entries of the user's own channels can lack the fields that only channels have.
- * Adds these fields.
+ * Adds the fields that only channels have. They are not stored with the contacts, so a contact list that was just loaded, or that comes
+ * from another tab or device, lacks them.
  */
 function withChannelFields(contacts: readonly Contact[], me: Did): readonly Contact[] {
   const isBare = ({ did, isChannel }: Contact) => !isChannel && isChannelDid(did);

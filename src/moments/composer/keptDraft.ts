@@ -39,7 +39,7 @@ export function loadDraftText(): DraftWithoutPhotos {
   };
 }
 
-/** An empty draft is deleted, so that the next post does not start with the audience of the last one. */
+/** An empty draft is deleted, so that after the feed was closed, the next post does not start with the audience of the last one. */
 export function storeDraftText({ photos, ...words }: Draft): void {
   if (words.text || photos.length) writeLocalJson(POST_DRAFT_TEXT_STORAGE_KEY, words);
   else removeLocal(POST_DRAFT_TEXT_STORAGE_KEY);

@@ -56,6 +56,7 @@ export function useMomentDraft() {
       await momentsActions.publish({ ...draft, images });
       // Publishing clears the draft on the screen. Delete the stored draft here as well, because the feed may have been closed meanwhile.
       deleteDraft();
+      // Keep the location, audience and mentions: until the feed is closed, the next post starts with them.
       change({ text: '', photos: [] });
       return true;
     } catch (problem) {

@@ -111,7 +111,7 @@ function Signature() {
   );
 }
 
-/** A button that shows the number of new likes, comments and mentions. Hidden if there are none. */
+/** A button that shows the number of new likes, comments, mentions and posts. Hidden if there are none. */
 function News({ onOpen }: { onOpen(): void }) {
   const t = useT();
   const nameOf = useNames();

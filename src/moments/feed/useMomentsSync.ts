@@ -5,7 +5,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import { selectFriends } from '../../messaging/contacts/selectFriends';
 import { useBriefly } from '../../ui';
 
-const MIN_FEED_SYNC_INTERVAL_MS = 8_000;
+const MIN_AUTOMATIC_FEED_SYNC_INTERVAL_MS = 8_000;
 const FEED_SYNC_ANIMATION_MS = 1_200;
 
 /** The DIDs of all friends as one text. Unlike the contact list, it does not change when a friend gets a new name. */
@@ -28,7 +28,7 @@ export function useMomentsSync(): { isSyncing: boolean; sync(): void } {
 
   const request = useCallback(
     (isWanted: boolean) => {
-      if (!isWanted && performance.now() - lastAt.current < MIN_FEED_SYNC_INTERVAL_MS) return;
+      if (!isWanted && performance.now() - lastAt.current < MIN_AUTOMATIC_FEED_SYNC_INTERVAL_MS) return;
       // Without friends there is nobody to ask for posts, but a user who pressed "Sync" still sees the animation.
       if (!momentsActions.requestMomentsSync(isWanted) && !isWanted) return;
       lastAt.current = performance.now();

@@ -11,7 +11,7 @@ import { translate } from '../../foundation/translate';
 import { createLiveRoomPolicy } from './liveRoomPolicy';
 import type { LiveRoomState } from './liveRoomState';
 
-/** The number of listeners that a live broadcast shows at first. This device cannot count them. */
+/** How many listeners a live broadcast is assumed to have before the user joins it. This device cannot count them. */
 const PLACEHOLDER_LIVE_BROADCAST_LISTENER_COUNT = 5;
 
 type Mode = LiveRoomState['mode'];

@@ -1,4 +1,7 @@
-/** The log of a group in the form in which apps and gateways store it. */
+/**
+ * What the commits in a group's log have led to so far, in the form in which apps and gateways store it. The commits themselves are stored
+ * separately.
+ */
 import type { Did, GroupRecord } from '../../foundation/records';
 import type { LoggedGroup, Mute } from './applyCommit';
 import { toRecord } from './bans';

@@ -13,7 +13,7 @@ import { KeepAliveWizard } from './KeepAliveWizard';
 import { useKeepAlive } from './useKeepAlive';
 
 const DISMISSED_SERVICE_KILLS_KEY: LocalKey = 'halvex_phantom_ui_dismiss_kills_v1';
-const DEFAULT_HEARTBEAT_INTERVAL_WITH_SCREEN_OFF_SECONDS = 75;
+const HEARTBEAT_SECONDS_SHOWN_IF_PHONE_REPORTS_NONE = 75;
 
 /**
  * Controls the phone's background service, which receives messages while the phone sleeps. Shows whether it works and which permissions it
@@ -95,9 +95,7 @@ function Health({ onRefresh, ...health }: KeepAliveHealthStats & { onRefresh(): 
         </div>
         <div>
           <dt>{t('keepAlive.dozePeriod')}</dt>
-          <dd>
-            {t('keepAlive.seconds', { n: dozeIntervalSec || DEFAULT_HEARTBEAT_INTERVAL_WITH_SCREEN_OFF_SECONDS })}
-          </dd>
+          <dd>{t('keepAlive.seconds', { n: dozeIntervalSec || HEARTBEAT_SECONDS_SHOWN_IF_PHONE_REPORTS_NONE })}</dd>
         </div>
         <div>
           <dt>{t('keepAlive.killed')}</dt>

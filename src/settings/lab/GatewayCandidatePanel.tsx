@@ -8,8 +8,8 @@ import styles from './lab.module.css';
 import type { GatewayTestResult } from './useMeshMetrics';
 
 /** Latencies above this are not shown, because 9999 stands for a gateway that was never measured. */
-const MAX_SHOWN_GATEWAY_LATENCY_MS = 9_000;
-const GATEWAY_SCORE_LOSS_PER_FAILURE = 30;
+const GATEWAY_LATENCY_SHOWN_AS_UNKNOWN_FROM_MS = 9_000;
+const SHOWN_GATEWAY_SCORE_LOSS_PER_FAILURE = 30;
 
 type Props = {
   activeGatewayUrl: string;
@@ -49,14 +49,16 @@ export function GatewayCandidatePanel(props: Props) {
 function Node({ node, onSetPrimary }: { node: GatewayNode; onSetPrimary?(): void }) {
   const t = useT();
   const { wsUrl, isAlive, latencyMs, consecutiveFails } = node;
-  const ms = latencyMs > 0 && latencyMs < MAX_SHOWN_GATEWAY_LATENCY_MS ? `${latencyMs}ms` : '--';
+  const ms = latencyMs > 0 && latencyMs < GATEWAY_LATENCY_SHOWN_AS_UNKNOWN_FROM_MS ? `${latencyMs}ms` : '--';
   return (
     <li data-active={onSetPrimary ? undefined : ''}>
       <span className={styles.dot} data-alive={isAlive} role="img" aria-label={t(isAlive ? 'lab.alive' : 'lab.dead')} />
       <div>
         <strong>{gatewayHostLabel(wsUrl)}</strong> {!onSetPrimary && <Tag tone="accent">ACTIVE</Tag>}
         <p>
-          <span>{t('lab.score', { n: Math.max(0, 100 - GATEWAY_SCORE_LOSS_PER_FAILURE * consecutiveFails) })}</span>
+          <span>
+            {t('lab.score', { n: Math.max(0, 100 - SHOWN_GATEWAY_SCORE_LOSS_PER_FAILURE * consecutiveFails) })}
+          </span>
           <span>{t('lab.latency', { ms })}</span>
           {consecutiveFails > 0 && <span data-tone="danger">{t('lab.fails', { n: consecutiveFails })}</span>}
         </p>

@@ -5,7 +5,7 @@ import { drawRadar, NETWORK_DIAGRAM_HEIGHT_PX, NETWORK_DIAGRAM_WIDTH_PX } from '
 import styles from './lab.module.css';
 import type { MeshMetricsSnapshot } from './useMeshMetrics';
 
-const NETWORK_DIAGRAM_ROTATION_RADIANS_PER_MS = 1.2 / 1_000;
+const NETWORK_DIAGRAM_BEAM_ROTATION_RADIANS_PER_MS = 1.2 / 1_000;
 
 /**
  * The animated picture of gateways and devices, which looks like a radar. It keeps turning when the data changes, and stops while it is
@@ -33,7 +33,7 @@ export function MeshRadar({ snapshot }: { snapshot: MeshMetricsSnapshot }) {
       !calm.matches && !document.hidden && layers.depth() === ownDepth && layers.canClose() && canvas.current !== null;
     const draw = () => canvas.current && drawRadar(canvas.current, shown.current, angle);
     function step(now: number) {
-      angle += (lastAt && now - lastAt) * NETWORK_DIAGRAM_ROTATION_RADIANS_PER_MS;
+      angle += (lastAt && now - lastAt) * NETWORK_DIAGRAM_BEAM_ROTATION_RADIANS_PER_MS;
       lastAt = now;
       draw();
       frame = mayMove() ? requestAnimationFrame(step) : 0;

@@ -5,7 +5,7 @@ import { translate } from '../../foundation/translate';
 import type { LanPeer } from '../../gateway/direct/LanMeshDiscovery';
 import type { GatewayNode } from '../../gateway/GatewayPool';
 
-const GATEWAY_AND_DEVICE_LIST_REFRESH_INTERVAL_MS = 3_000;
+const SHOWN_GATEWAYS_AND_DEVICES_REFRESH_INTERVAL_MS = 3_000;
 const ESTIMATED_GATEWAY_TRANSFERS_SAVED_PER_DIRECT_CONNECTION = 12;
 const ESTIMATED_GATEWAY_TRANSFERS_SAVED_PER_NEARBY_DEVICE = 4;
 const ESTIMATED_GATEWAY_KB_SAVED_PER_TRANSFER = 64;
@@ -42,7 +42,7 @@ export function useMeshMetrics() {
       ESTIMATED_GATEWAY_TRANSFERS_SAVED_PER_NEARBY_DEVICE * lanPeers.length;
     return {
       activeGatewayUrl: pool?.getActiveWsUrl() ?? '',
-      // Copy the gateways, because the gateway pool changes its own objects.
+      // The pool returns its own objects and changes them later. Copy them, so that this snapshot stays as it is.
       gatewayCandidates: pool?.getCandidates().map((node) => ({ ...node })) ?? [],
       isFollower: gateway?.isFollowerProxy ?? false,
       ...{ directPeersCount, lanPeers, totalP2pTransfers },
@@ -56,7 +56,7 @@ export function useMeshMetrics() {
   const refreshMetrics = useCallback(() => setSnapshot(take()), [take]);
 
   useEffect(() => {
-    const timer = setInterval(refreshMetrics, GATEWAY_AND_DEVICE_LIST_REFRESH_INTERVAL_MS);
+    const timer = setInterval(refreshMetrics, SHOWN_GATEWAYS_AND_DEVICES_REFRESH_INTERVAL_MS);
     const stopWatching = services.lanMeshDiscovery.onPeersChanged(refreshMetrics);
     return () => {
       clearInterval(timer);

@@ -67,7 +67,7 @@ export function createConversationActions(app: Deps) {
     );
   }
 
-  /** Removes everything that this device has of a conversation, including messages that wait to be sent. */
+  /** Removes a contact or group from this device with its whole conversation, including messages that wait to be sent. */
   async function purgePeerLocal(did: Did, dropSession: boolean): Promise<void> {
     if (sameDid(store.get().activeContactDid, did)) {
       store.set('inThread', false);

@@ -180,7 +180,10 @@ export function createFriendActions(app: Deps) {
     sendFriendRequest,
     acceptFriend,
 
-    /** Called after each login. Sends the friend requests, and the answers to them, that the user made offline. */
+    /**
+     * Called after each login, and when the gateway has stored the user's keys. Sends the friend requests, and the answers to them, that
+     * the user made offline.
+     */
     async sendWaitingRequests(): Promise<void> {
       await Promise.all(
         store

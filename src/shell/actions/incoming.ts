@@ -1,6 +1,6 @@
 /**
- * Alerts the user to new messages and meetings by sound, vibration and notification. Only the leading tab does this, after a short
- * delay, because the user may read the message in another tab meanwhile.
+ * Alerts the user to new messages and meetings by sound, vibration and notification. Only the leading tab does this. For a message, it
+ * waits a moment, because the user may read the message in another tab meanwhile.
  */
 import { showBadge } from '../../device/appBadge';
 import { playMessageSound } from '../../device/messageSound';

@@ -9,7 +9,7 @@ declare module '../../foundation/app' {
   }
 }
 
-const CHECK_IF_USER_IS_BUSY_INTERVAL_MS = 500;
+const CHECK_IF_WAITING_SHEET_MAY_OPEN_INTERVAL_MS = 500;
 
 type Deps = { store: Store; services: Pick<Services, 'overlays'> };
 
@@ -27,5 +27,6 @@ export const createMayInterrupt =
 
 /** Resolves as soon as a sheet that the user did not ask for may open. */
 export async function waitForQuietMoment({ mayInterrupt }: Pick<Services, 'mayInterrupt'>): Promise<void> {
-  while (!mayInterrupt()) await new Promise((resolve) => setTimeout(resolve, CHECK_IF_USER_IS_BUSY_INTERVAL_MS));
+  while (!mayInterrupt())
+    await new Promise((resolve) => setTimeout(resolve, CHECK_IF_WAITING_SHEET_MAY_OPEN_INTERVAL_MS));
 }

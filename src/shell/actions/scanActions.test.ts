@@ -78,7 +78,7 @@ test.each([
   ['an ordinary word copies that word', 'hello', [{ copied: 'hello' }, 'Scanned content copied']],
   ['the DID of a group joins the group', GROUP_DID, [{ joined: GROUP_DID }]],
   // This pairing code contains a secret, so the app neither looks it up in the directory nor copies it to the clipboard.
-  ['the pairing code of an old device does nothing', 'halvex-sync://v1/pair?id=1&sec=2', []],
+  ['the pairing code of an old device is neither looked up nor copied', 'halvex-sync://v1/pair?id=1&sec=2', []],
 ])('a scanned text causes the action that fits it: %s', async (_what, text, events) => {
   expect(await scan(text)).toEqual(events);
 });

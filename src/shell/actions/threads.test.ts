@@ -126,7 +126,7 @@ test.each([
   ['no new message mentions the user', talk(2).slice(0, 3), {}, T + 2, T + 2],
   ['a link opens the chat at an older message', talk(2), { focusMsgId: T }, T + 2, T],
 ])(
-  'a chat opens at the message that a link names, or else at the first new mention or the first new message: %s',
+  'a chat opens at the message that a link names, or else at the newest unread mention, or else at the first unread message: %s',
   (_what, messages, options, unreadDividerId, focusMsgId) => {
     const { store, threads } = start({ conversations: { [BEA]: messages } });
     threads.openThread(BEA, options);

@@ -5,7 +5,7 @@ import { keepDiskReserve, onDiskFull } from '../../device/diskReserve';
 import type { App } from '../../foundation/app';
 import { translate } from '../../foundation/translate';
 
-const CHECK_IF_DISK_IS_STILL_FULL_INTERVAL_MS = 5_000;
+const CHECK_IF_USERS_DEVICE_IS_STILL_FULL_INTERVAL_MS = 5_000;
 
 export function followDisk({ store, services }: App): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -13,7 +13,7 @@ export function followDisk({ store, services }: App): () => void {
 
   function refused() {
     clearTimeout(timer);
-    timer = setTimeout(look, CHECK_IF_DISK_IS_STILL_FULL_INTERVAL_MS);
+    timer = setTimeout(look, CHECK_IF_USERS_DEVICE_IS_STILL_FULL_INTERVAL_MS);
     store.set('isDiskFull', true);
   }
 

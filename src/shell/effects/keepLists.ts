@@ -1,4 +1,4 @@
-/** Stores friend requests and the blocklist when they change, and gives the service worker the names that notifications need. */
+/** Stores friend requests and the blocklist when they change, and tells the service worker who is muted or blocked. */
 
 import { deviceSettings } from '../../device/deviceSettings';
 import type { App, AppState, Store } from '../../foundation/app';

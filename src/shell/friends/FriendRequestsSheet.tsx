@@ -58,7 +58,7 @@ export function FriendRequestsSheet({ onClose, ...about }: Props) {
   );
 }
 
-/** Closes the sheet when the user has answered the last friend request in it. */
+/** Closes the sheet when the last friend request in it was answered or withdrawn. */
 function Settled() {
   const close = useCloseLayer();
   useEffect(close, [close]);

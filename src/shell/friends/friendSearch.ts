@@ -52,7 +52,8 @@ export async function* searchFriend(
   const did = normalizeDid(parsed.did);
   if (sameDid(did, me.did)) return yield { status: 'self' };
   if (!parsed.isGroup && !PERSON_DID_PATTERN.test(did)) return yield { status: 'invalid' };
-  // A link may claim any name and handle, so both come from the directory.
+  // A link may claim any name and handle for a person, so both come from the directory. It does not list groups, so their names come from
+  // the link.
   const profile = directory.lookupProfile(did);
   const peer: FoundPeer = {
     did,

@@ -30,7 +30,7 @@ export const friends = {
       const { services } = app;
       const send = () => void services.friendActions.sendWaitingRequests();
       return {
-        // Friend requests wait until the user's keys are at the gateway, because without them nobody can answer.
+        // Send waiting requests also when the gateway has stored the user's keys, because other people need these to answer.
         start: () => [services.ownKeys.onStored(send)],
         login() {
           const timer = setTimeout(send, SEND_UNSENT_FRIEND_REQUESTS_AFTER_LOGIN_MS);

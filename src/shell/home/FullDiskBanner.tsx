@@ -3,9 +3,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import { Banner } from '../../ui';
 import { Notice } from './Notice';
 
-/**
- * Shown at the top of every tab of the app while the disk is full. Its button opens the storage settings, where the user can delete files.
- */
+/** Shown above all screens while the disk is full. Its button opens the storage settings, where the user can delete files. */
 export function FullDiskBanner() {
   const t = useT();
   const { threads } = useServices();

@@ -21,8 +21,8 @@ import { chatListTimeLabel } from '../../messaging/wording/timeLabels';
 import { Chip, ContactAvatar, EmptyState, Highlight, ListRow, PillTabs, RowList, Spinner, Tag } from '../../ui';
 import styles from './GlobalSearchPanel.module.css';
 
-const MAX_SEARCH_RESULTS = 60;
-const MAX_NAME_LENGTH_IN_SEARCH_RESULT = 40;
+const MAX_MESSAGES_IN_SEARCH_RESULTS = 60;
+const MAX_LENGTH_OF_NAME_PART_SHOWN_IN_SEARCH_RESULT = 40;
 const MAX_SEARCH_RESULT_SNIPPET_LENGTH = 80;
 
 type Kind = Exclude<SearchCategory, 'all'>;
@@ -71,7 +71,7 @@ export function GlobalSearchPanel({ query, onQueryChange, onClose }: Props) {
   const [timeRange, setTimeRange] = useState<SearchTimeRange>('all');
   const wanted = query.trim();
   const asked = useMemo(
-    () => ({ query: wanted, category, timeRange, limit: MAX_SEARCH_RESULTS }),
+    () => ({ query: wanted, category, timeRange, limit: MAX_MESSAGES_IN_SEARCH_RESULTS }),
     [wanted, category, timeRange],
   );
   const result = useGlobalSearch(asked);
@@ -208,7 +208,11 @@ function ContactHit({ contact, query, onPress }: { contact: Contact; query: stri
     <ListRow
       avatar={<ContactAvatar contact={contact} size={44} />}
       title={
-        <Highlight text={contactDisplayName(contact)} query={query} maxLength={MAX_NAME_LENGTH_IN_SEARCH_RESULT} />
+        <Highlight
+          text={contactDisplayName(contact)}
+          query={query}
+          maxLength={MAX_LENGTH_OF_NAME_PART_SHOWN_IN_SEARCH_RESULT}
+        />
       }
       marks={contact.isGroup && <Tag>{t('chats.badgeGroup')}</Tag>}
       second={<Highlight text={didShortCode(contact.did)} query={query} />}

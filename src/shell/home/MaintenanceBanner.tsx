@@ -3,7 +3,7 @@ import { Banner } from '../../ui';
 import { Notice } from './Notice';
 import { useSystemFeatureFlags } from './useSystemFeatureFlags';
 
-/** Shown at the top of every tab of the app while the server announces maintenance. */
+/** Shown above all screens while the server announces maintenance. */
 export function MaintenanceBanner() {
   const t = useT();
   const features = useSystemFeatureFlags();

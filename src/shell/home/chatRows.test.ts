@@ -127,7 +127,7 @@ test('a stranger appears in the chat list only after writing a message', () => {
   expect(names({ [CAL]: [message(T)] })).toEqual(['User cccccc', 'Bea']);
 });
 
-test('a stranger stays in the chat list if the user has a draft, a scheduled message or a friend request for them', () => {
+test('a stranger stays in the chat list if the user has a draft or a scheduled message for them, or has sent them a friend request', () => {
   const contacts = [person(CAL, 'Cal', { unconfirmed: true })];
   const asked: FriendRequest = { did: CAL, name: 'Cal', avatarEmoji: '', direction: 'out', status: 'pending', ts: T };
   const scheduled = { id: T, conversationId: CAL.toUpperCase(), text: 'tea?', scheduledForMs: T };

@@ -24,7 +24,7 @@ import { chatListTimeLabel } from '../../messaging/wording/timeLabels';
 import { messageContent } from '../../protocol/messageContent';
 import { isSilentStranger } from './friends';
 
-const MAX_MESSAGE_PREVIEW_LENGTH = 42;
+const MAX_MESSAGE_PREVIEW_LENGTH_IN_CHAT_LIST = 42;
 
 export type ChatRowModel = {
   contact: Contact;
@@ -56,7 +56,7 @@ export type ChatListState = Pick<
   | 'devicesOnline'
 >;
 
-const cut = (text: string) => shorten(text, MAX_MESSAGE_PREVIEW_LENGTH);
+const cut = (text: string) => shorten(text, MAX_MESSAGE_PREVIEW_LENGTH_IN_CHAT_LIST);
 
 /** Whether a chat can show this message as its preview. Signals and notices about new keys do not count, unless they need attention. */
 function canBePreview(message: ChatMessage, reader: Reader): boolean {
@@ -257,6 +257,6 @@ const archivedContacts = ({ contacts, blockedPeers }: Archive) =>
 
 export const archivedCount = (state: Archive): number => archivedContacts(state).length;
 
-/** The unread messages of all archived chats together. The number on the app's icon includes them. */
+/** The unread messages of all archived chats together. The number on the app's icon includes them, except those of muted chats. */
 export const archivedUnread = (state: Archive & Pick<AppState, 'unreadByDid'>): number =>
   archivedContacts(state).reduce((sum, { did }) => sum + (state.unreadByDid[normalizeDid(did)] ?? 0), 0);

@@ -17,7 +17,7 @@ type Requests = Pick<AppState, 'friendReqs'>;
 /** How many friend requests wait for the user's answer. */
 export const countRequests = ({ friendReqs }: Requests): number => friendReqs.filter(awaitsAnswer).length;
 
-/** A friend request that the user has sent, and that waits for an answer. */
+/** A friend request that the user has made, until it is answered. It may not have been sent yet. */
 export const ownRequest = ({ friendReqs }: Requests): FriendRequest | undefined =>
   friendReqs.find((request) => request.direction === 'out');
 

@@ -4,7 +4,7 @@ import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import type { UncheckedAnswer } from '../../foundation/gatewayRequests';
 import { readFields, readText } from '../../foundation/readers';
 
-const SERVER_ANNOUNCEMENT_REFRESH_INTERVAL_MS = 30_000;
+const CHECK_FOR_MAINTENANCE_NOTICE_INTERVAL_MS = 30_000;
 
 export type SystemFeatures = { isMaintenanceMode: boolean; maintenanceNotice: string };
 
@@ -31,7 +31,7 @@ export function useSystemFeatureFlags(): SystemFeatures | null {
     let isShown = true;
     const refresh = () => fetchPublicFeatures().then((next) => next && isShown && setFeatures(next));
     void refresh();
-    const timer = setInterval(refresh, SERVER_ANNOUNCEMENT_REFRESH_INTERVAL_MS);
+    const timer = setInterval(refresh, CHECK_FOR_MAINTENANCE_NOTICE_INTERVAL_MS);
     return () => {
       isShown = false;
       clearInterval(timer);

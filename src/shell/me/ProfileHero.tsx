@@ -10,7 +10,7 @@ import { useMyCard } from '../friends/useMyCard';
 import { useIsWide } from '../home/useIsWide';
 import styles from './ProfileHero.module.css';
 
-const EDITABLE_FIELDS_SELECTOR = 'input, textarea, [contenteditable]';
+const IGNORE_PICTURES_PASTED_INTO_FIELDS_SELECTOR = 'input, textarea, [contenteditable]';
 
 /** The user's photo and name, as others see them. A new photo can be chosen, dragged here or pasted, and shows at once, even offline. */
 export function ProfileHero() {
@@ -39,7 +39,7 @@ export function ProfileHero() {
   const paste = useEffectEvent((event: ClipboardEvent) => {
     // Ignore a pasted picture if it is meant for an open sheet, or for the conversation that wide screens show beside the Me tab.
     if (layers.depth() > 0 || layers.isCovering() || (isWide && store.get().inThread)) return;
-    if (event.target instanceof Element && event.target.closest(EDITABLE_FIELDS_SELECTOR)) return;
+    if (event.target instanceof Element && event.target.closest(IGNORE_PICTURES_PASTED_INTO_FIELDS_SELECTOR)) return;
     const picture = [...(event.clipboardData?.files ?? [])].find(({ type }) => type.startsWith('image/'));
     if (!picture) return;
     event.preventDefault();

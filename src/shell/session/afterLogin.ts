@@ -24,7 +24,10 @@ export function createAfterLogin({ store, services }: App, { signal, identity, l
     timers.add(timer);
   };
 
-  /** Loads the keys of all friends in advance, so that the first message to each of them does not have to wait for the keys. */
+  /**
+   * Loads the keys of all people in the contact list in advance, so that the first message to each of them does not have to wait for the
+   * keys.
+   */
   function prefetchBundles() {
     const { session } = services;
     if (document.hidden || !session?.crypto.isLeader) return;

@@ -3,7 +3,10 @@ import type { Did, MessageId } from '../../foundation/records';
 
 export type ChatLink = { kind: 'chat'; did: Did; focusMsgId?: MessageId };
 
-/** Makes the link that opens a chat. Null if `chatWith` is neither the DID of a person nor that of a group. */
+/**
+ * Returns the value for `openingLink` in the state that makes the app open this chat. Null if `chatWith` is neither the DID of a person nor
+ * that of a group.
+ */
 export function chatLink(chatWith: string, focusMsgId?: MessageId): ChatLink | null {
   const did = normalizeDid(chatWith);
   return isPersonDid(did) || isGroupDid(did) ? { kind: 'chat', did, focusMsgId } : null;

@@ -47,8 +47,8 @@ export function createLives(lives: readonly Life[]) {
     },
 
     /**
-     * Called before the user signs out. Lets each feature tell other people, for example that the user leaves a call. Resolves once they
-     * have been told.
+     * Called before the session ends, for example when the user signs out. Lets each feature tell other people, for example that the user
+     * leaves a call. Resolves once they have been told.
      */
     leave: (): Promise<unknown> => Promise.all(lives.map((life) => life.leave?.())),
 

@@ -157,7 +157,7 @@ test('messages that the user read in one tab do not become unread again when the
   other.maybeSendReceiptForThread(CAL);
   const { list, readAll } = start(disk);
   await readAll();
-  // The other tab has shown a message with a higher id than Cal's, but not Cal's message. So Cal's message is still unread.
+  // The other tab has shown only the last message, "z". The one before it, "y", is still unread, although its id is lower.
   expect(list()[0]).toEqual(['z', 1]);
 });
 

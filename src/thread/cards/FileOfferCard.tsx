@@ -159,7 +159,7 @@ function useSave(manifest: FileManifest) {
   return { isSaving, notSaved, save };
 }
 
-/** Formats a duration as minutes and seconds, such as "3:05". */
+/** Formats a duration, such as "3:05", or "1:03:05" from an hour on. */
 const clockText = (seconds: number) => {
   const [minutes, rest] = [Math.floor(seconds / 60), String(seconds % 60).padStart(2, '0')];
   return minutes < 60

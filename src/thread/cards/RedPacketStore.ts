@@ -10,9 +10,9 @@ import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import type { RedPacketBody, RedPacketClaimBody } from '../../protocol/structuredBody';
 
 const RED_PACKETS_STORAGE_KEY = 'quor_red_packets_v1';
-const MIN_RED_PACKET_SHARE = 0.01;
+const MIN_RANDOM_RED_PACKET_SHARE = 0.01;
 /** If no more than this amount remains in a red packet (a gift of money), it comes from rounding, and counts as zero. */
-const RED_PACKET_ROUNDING_TOLERANCE = 0.0001;
+const RED_PACKET_REMAINDER_THAT_COUNTS_AS_ZERO = 0.0001;
 
 declare module '../../foundation/windowEvents' {
   interface WindowEvents {
@@ -97,7 +97,7 @@ function withClaim(
 ): RedPacketRecord {
   const remainingAmount = roundTo4Decimals(Math.max(0, packet.remainingAmount - claim.amount));
   const remainingCount = Math.max(0, packet.remainingCount - 1);
-  const isFinished = isLast || remainingCount === 0 || remainingAmount <= RED_PACKET_ROUNDING_TOLERANCE;
+  const isFinished = isLast || remainingCount === 0 || remainingAmount <= RED_PACKET_REMAINDER_THAT_COUNTS_AS_ZERO;
   const claims = [...packet.claims, claim];
   const largest = Math.max(...claims.map(({ amount }) => amount));
   return {
@@ -114,9 +114,10 @@ function shareOf({ type, totalAmount, totalCount, remainingAmount, remainingCoun
   if (type === 'exclusive' || remainingCount === 1) return roundTo4Decimals(remainingAmount);
   if (type === 'equal') return roundTo4Decimals(Math.min(totalAmount / totalCount, remainingAmount));
   const ceiling = (remainingAmount / remainingCount) * 2;
-  const drawn = MIN_RED_PACKET_SHARE + (randomIntBelow(1_000_000) / 1_000_000) * (ceiling - MIN_RED_PACKET_SHARE);
-  const share = roundTo4Decimals(Math.min(drawn, remainingAmount - (remainingCount - 1) * MIN_RED_PACKET_SHARE));
-  return share > 0 ? share : MIN_RED_PACKET_SHARE;
+  const drawn =
+    MIN_RANDOM_RED_PACKET_SHARE + (randomIntBelow(1_000_000) / 1_000_000) * (ceiling - MIN_RANDOM_RED_PACKET_SHARE);
+  const share = roundTo4Decimals(Math.min(drawn, remainingAmount - (remainingCount - 1) * MIN_RANDOM_RED_PACKET_SHARE));
+  return share > 0 ? share : MIN_RANDOM_RED_PACKET_SHARE;
 }
 
 /**
@@ -135,7 +136,11 @@ function claim(packet: RedPacketRecord, claimerDid: Did, claimerName: string): C
     });
   if (hasClaimOf(packet, claimerDid))
     return refuse('already_claimed', { debugError: 'You have already claimed this red packet', packet });
-  if (packet.isFinished || packet.remainingCount <= 0 || packet.remainingAmount <= RED_PACKET_ROUNDING_TOLERANCE)
+  if (
+    packet.isFinished ||
+    packet.remainingCount <= 0 ||
+    packet.remainingAmount <= RED_PACKET_REMAINDER_THAT_COUNTS_AS_ZERO
+  )
     return refuse('all_claimed', { debugError: 'All red packets have been claimed!', packet });
   const amount = shareOf(packet);
   const next = withClaim(packet, { claimerDid, claimerName, amount, timestamp: Date.now() });

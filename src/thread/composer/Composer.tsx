@@ -40,7 +40,7 @@ import { VoiceButton } from './VoiceButton';
  */
 const FOCUS_MESSAGE_FIELD_AFTER_SHEET_CLOSES_MS = 50;
 /** While the user is muted in a group, the composer checks this often whether the mute has ended. */
-const GROUP_MEMBER_MUTE_END_CHECK_INTERVAL_MS = 10_000;
+const CHECK_IF_GROUP_STILL_MUTES_USER_INTERVAL_MS = 10_000;
 
 type Props = { did: Did; actions: ComposerActions; field: RefObject<HTMLTextAreaElement | null> };
 
@@ -265,7 +265,7 @@ function useIsMuted(contact: Contact): boolean {
   const isMuted = Boolean(me && contact.isGroup && mayPost(contact, groups, me.did, sharedNow())?.toast);
   useEffect(() => {
     if (!isMuted) return;
-    const timer = setInterval(recheck, GROUP_MEMBER_MUTE_END_CHECK_INTERVAL_MS);
+    const timer = setInterval(recheck, CHECK_IF_GROUP_STILL_MUTES_USER_INTERVAL_MS);
     return () => clearInterval(timer);
   }, [isMuted]);
   return isMuted;

@@ -13,8 +13,8 @@ import styles from './OfferFilesDialog.module.css';
 type Props = { did: Did; files: readonly File[]; onClose(): void };
 
 /**
- * Asks the user about each large file before offering it to the conversation. Such files are too large for the gateway, so they go directly
- * from device to device.
+ * Asks the user about each large file before offering it to the conversation. Such files are too large to be stored at the gateway, so the
+ * receivers' apps fetch them from this device while both apps are open.
  */
 export function OfferFilesDialog({ did, files, onClose }: Props) {
   const t = useT();

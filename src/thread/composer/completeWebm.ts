@@ -16,9 +16,7 @@ const WEBM_AUDIO_BLOCK_DURATION_MS = 20;
  */
 export function completeWebm(bytes: Bytes): void {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  /**
-   * The length of a number in a WebM file, in bytes. It is encoded in the first byte of the number, as the count of its leading zero bits.
-   */
+  /** The length of a number in a WebM file, in bytes. It is one more than the number of zero bits with which the first byte begins. */
   const widthAt = (at: number) => Math.clz32(view.getUint8(at)) - 23;
   const numberAt = (at: number, width: number, first = view.getUint8(at)) =>
     bytes.subarray(at + 1, at + width).reduce((sum, byte) => sum * 256 + byte, first);

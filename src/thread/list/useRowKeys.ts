@@ -47,7 +47,7 @@ export function useRowKeys({ scroller, press, drawAround, drawNewest }: Options)
       } else if (key === 'Home') {
         flushSync(() => drawAround(0));
         focus(rowsOf(list)[0]);
-        // Scroll to the very top, because there is a note about encryption above the first message.
+        // The Home key scrolls to the very top, because there is a note about encryption above the first message.
         list.scrollTo({ top: -list.scrollHeight, behavior: 'instant' });
       } else if (key === 'PageUp' || key === 'PageDown') {
         event.preventDefault();

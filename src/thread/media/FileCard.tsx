@@ -8,7 +8,10 @@ import { useSaveMedia } from './useSaveMedia';
 
 export type BubbleProps = {
   media: AnyMedia;
-  /** How much of the user's own file has been uploaded. Null when the upload is complete, and for files from other people. */
+  /**
+   * How much of the user's own file has been uploaded, or why that failed. Null when the upload is complete, and for files from other
+   * people.
+   */
   note: string | null;
 };
 

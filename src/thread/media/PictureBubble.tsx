@@ -11,7 +11,7 @@ import { type MediaView, Spinner } from '../../ui';
 import type { BubbleProps } from './FileCard';
 import styles from './PictureBubble.module.css';
 
-const MIN_PICTURE_WIDTH_IN_CHAT_PX = 120;
+const MIN_WIDTH_RESERVED_FOR_PICTURE_IN_CHAT_PX = 120;
 const MAX_PICTURE_WIDTH_IN_CHAT_PX = 240;
 const MAX_PICTURE_HEIGHT_IN_CHAT_PX = 320;
 /**
@@ -28,7 +28,7 @@ const MAX_PICTURE_ASPECT_RATIO_IN_CHAT = 2.6;
 function placeFor({ w, h }: AnyMedia): CSSProperties {
   if (!w || !h) return { width: MAX_PICTURE_WIDTH_IN_CHAT_PX, minHeight: 120 };
   const aspectRatio = Math.min(MAX_PICTURE_ASPECT_RATIO_IN_CHAT, Math.max(MIN_PICTURE_ASPECT_RATIO_IN_CHAT, w / h));
-  const width = Math.min(MAX_PICTURE_WIDTH_IN_CHAT_PX, Math.max(MIN_PICTURE_WIDTH_IN_CHAT_PX, w));
+  const width = Math.min(MAX_PICTURE_WIDTH_IN_CHAT_PX, Math.max(MIN_WIDTH_RESERVED_FOR_PICTURE_IN_CHAT_PX, w));
   return { width: Math.min(width, MAX_PICTURE_HEIGHT_IN_CHAT_PX * aspectRatio), aspectRatio };
 }
 

@@ -13,7 +13,7 @@ const ZOOM_PER_MOUSE_WHEEL_PX = 0.0025;
 /** A picture counts as enlarged if its scale is greater than this. */
 const PICTURE_COUNTS_AS_ZOOMED_ABOVE_SCALE = 1.05;
 const MAX_DOUBLE_TAP_INTERVAL_MS = 300;
-const MAX_TAP_DURATION_MS = 450;
+const TAP_BESIDE_PICTURE_CLOSES_IT_IF_SHORTER_THAN_MS = 450;
 const MAX_FINGER_MOVE_DURING_TAP_PX = 16;
 const PULL_PICTURE_DOWN_TO_CLOSE_PX = 100;
 const PULLED_PICTURE_TO_FINGER_SPEED_RATIO = 0.8;
@@ -21,7 +21,7 @@ const PULLED_PICTURE_TO_FINGER_SPEED_RATIO = 0.8;
  * The farther the user pulls the picture down, the more transparent the dark backdrop gets, but it keeps at least 40% of its opacity.
  * Without that limit, it would be invisible at this distance.
  */
-const PULL_UNTIL_BACKDROP_INVISIBLE_PX = 320;
+const BACKDROP_WOULD_BE_INVISIBLE_AFTER_PULL_PX = 320;
 
 export type Point = { x: number; y: number };
 
@@ -67,7 +67,7 @@ export const isTurned = ({ rotation }: ViewerState): boolean => rotation % 360 !
 
 /** How opaque the dark backdrop is while the user pulls the picture down, from 1 (not pulled) to 0.4. */
 export const backdropFade = (state: ViewerState): number =>
-  isZoomed(state) ? 1 : Math.max(0.4, 1 - state.position.y / PULL_UNTIL_BACKDROP_INVISIBLE_PX);
+  isZoomed(state) ? 1 : Math.max(0.4, 1 - state.position.y / BACKDROP_WOULD_BE_INVISIBLE_AFTER_PULL_PX);
 
 function start(state: ViewerState, { points, at, room }: ViewerEvent & { type: 'start' }): ViewerState {
   if (points.length > 1) {
@@ -105,7 +105,9 @@ function end(state: ViewerState, { at, onBackdrop }: ViewerEvent & { type: 'end'
   const rest = { ...state, touch: null, isAnimated: true };
   if (touch?.type === 'pan') {
     const { from, last, startedAt } = touch;
-    const isTap = distanceOf([from, last]) < MAX_FINGER_MOVE_DURING_TAP_PX && at - startedAt < MAX_TAP_DURATION_MS;
+    const isTap =
+      distanceOf([from, last]) < MAX_FINGER_MOVE_DURING_TAP_PX &&
+      at - startedAt < TAP_BESIDE_PICTURE_CLOSES_IT_IF_SHORTER_THAN_MS;
     if (onBackdrop && isTap) return { state: rest, closes: true };
   }
   if (scale < 1) return { state: { ...rest, scale: 1, position: CENTRE } };

@@ -47,13 +47,13 @@ export function EditHistory({ message: { editHistory, isSelf } }: { message: Cha
 }
 
 const GAP_BETWEEN_EDIT_HISTORY_AND_BUTTON_PX = 8;
-const EDIT_HISTORY_PANEL_HEIGHT_PX = 212;
+const OPEN_EDIT_HISTORY_ABOVE_IF_SPACE_EXCEEDS_PX = 212;
 
 /** Places the list of a message's former versions above the mark "edited", or below it if there is no room above. */
 function panelPlace(anchor: HTMLElement, isSelf: boolean) {
   const { top, bottom, left, right } = anchor.getBoundingClientRect();
   return {
-    ...(top > EDIT_HISTORY_PANEL_HEIGHT_PX
+    ...(top > OPEN_EDIT_HISTORY_ABOVE_IF_SPACE_EXCEEDS_PX
       ? { bottom: innerHeight - top + GAP_BETWEEN_EDIT_HISTORY_AND_BUTTON_PX }
       : { top: bottom + GAP_BETWEEN_EDIT_HISTORY_AND_BUTTON_PX }),
     ...(isSelf

@@ -8,15 +8,15 @@ import styles from './ReactionPicker.module.css';
 export const PICKER_QUICK_REACTIONS = ['❤️', '👍', '🔥', '😂', '😮', '😢', '🙏', '🎉'] as const;
 export const PICKER_MORE_REACTIONS = [...'👏💯🚀👀✨🥰😍🤔😎🤝💪🥳😭🤯💩🍻☕⚡💡💎🎯🏆🌟💖'] as const;
 
-const REACTION_PICKER_MARGIN_PX = 12;
+const REACTION_PICKER_SIDE_MARGIN_PX = 12;
 const REACTION_PICKER_WIDTH_PX = 308;
 
 /** Places the list of reactions above the button that opened it, and always inside the window. */
 const pickerPlace = (anchor: { top: number; left: number }, windowWidth: number, showsMore: boolean) => ({
   top: Math.max(10, anchor.top - (showsMore ? 220 : 54)),
   left: Math.max(
-    REACTION_PICKER_MARGIN_PX,
-    Math.min(windowWidth - REACTION_PICKER_WIDTH_PX - REACTION_PICKER_MARGIN_PX, anchor.left - 20),
+    REACTION_PICKER_SIDE_MARGIN_PX,
+    Math.min(windowWidth - REACTION_PICKER_WIDTH_PX - REACTION_PICKER_SIDE_MARGIN_PX, anchor.left - 20),
   ),
 });
 

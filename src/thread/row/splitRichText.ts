@@ -69,7 +69,7 @@ const CODE_IN_MESSAGE_PATTERN = /```(?:\r?\n)?([\s\S]+?)(?:\r?\n)?```|(^|[^\w`])
  * A message is split into at most this many links, mentions and other parts. The rest is shown as plain text, because thousands of elements
  * would slow down the page.
  */
-const MAX_RICH_TEXT_TOKENS_PER_MESSAGE = 1_000;
+const SHOW_REST_OF_MESSAGE_UNFORMATTED_AFTER_TOKENS = 1_000;
 
 export function splitRichText(text: string, mentions: MentionRules): RichToken[] {
   const tokens: RichToken[] = [];
@@ -83,7 +83,7 @@ export function splitRichText(text: string, mentions: MentionRules): RichToken[]
     end = index + match.length;
   }
   if (end < text.length || !tokens.length) tokens.push(...splitWords(text.slice(end), mentions));
-  const surplus = tokens.splice(MAX_RICH_TEXT_TOKENS_PER_MESSAGE);
+  const surplus = tokens.splice(SHOW_REST_OF_MESSAGE_UNFORMATTED_AFTER_TOKENS);
   if (surplus.length) tokens.push({ type: 'text', value: surplus.map(({ value }) => value).join('') });
   return tokens;
 }

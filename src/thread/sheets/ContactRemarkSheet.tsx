@@ -15,7 +15,7 @@ import { verifiedRecordFor } from '../../messaging/stored/contactStore';
 import { BottomSheet, Button, SettingsRow, TextField, useCloseLayer, useCopy } from '../../ui';
 import styles from './ContactRemarkSheet.module.css';
 
-const MAX_SHOWN_DID_LENGTH = 10;
+const MAX_SHOWN_LENGTH_OF_DID_WITHOUT_PREFIX = 10;
 const MAX_USER_CHOSEN_CONTACT_NAME_LENGTH = 40;
 const SHOW_COPIED_CHECKMARK_FOR_MS = 1_200;
 
@@ -94,7 +94,10 @@ function RemarkForm({ id, contact }: { id: string; contact: Contact }) {
 function CopyRow({ code }: { code: string }) {
   const t = useT();
   const [isCopied, copy] = useCopy(SHOW_COPIED_CHECKMARK_FOR_MS);
-  const shown = code.length > MAX_SHOWN_DID_LENGTH ? `${code.slice(0, MAX_SHOWN_DID_LENGTH)}…` : code;
+  const shown =
+    code.length > MAX_SHOWN_LENGTH_OF_DID_WITHOUT_PREFIX
+      ? `${code.slice(0, MAX_SHOWN_LENGTH_OF_DID_WITHOUT_PREFIX)}…`
+      : code;
   return (
     <SettingsRow
       icon={isCopied ? <Check size={20} /> : <Copy size={20} />}

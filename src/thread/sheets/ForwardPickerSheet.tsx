@@ -15,9 +15,9 @@ import { BottomSheet, ContactAvatar, EmptyState, ListRow, RowList, SearchField, 
 import { useStillThere } from '../useStillThere';
 import styles from './ForwardPickerSheet.module.css';
 
-const MAX_MESSAGE_PREVIEW_LENGTH = 120;
+const MAX_FORWARDED_MESSAGE_PREVIEW_LENGTH = 120;
 /** If there are more chats than this, their list does not fit on the screen and gets a search field. */
-const MAX_CHATS_WITHOUT_SEARCH_FIELD = 8;
+const MAX_CHATS_IN_FORWARD_PICKER_WITHOUT_SEARCH_FIELD = 8;
 
 type Props = {
   /** The conversation from which the messages are forwarded. */
@@ -48,9 +48,9 @@ export function ForwardPickerSheet({ did, messages: opened, onClose }: Props) {
   return (
     <BottomSheet
       title={t('forward.title')}
-      second={cutText(preview, MAX_MESSAGE_PREVIEW_LENGTH)}
+      second={cutText(preview, MAX_FORWARDED_MESSAGE_PREVIEW_LENGTH)}
       flush
-      tall={targets.length > MAX_CHATS_WITHOUT_SEARCH_FIELD}
+      tall={targets.length > MAX_CHATS_IN_FORWARD_PICKER_WITHOUT_SEARCH_FIELD}
       onClose={onClose}
     >
       {targets.length ? (
@@ -83,7 +83,7 @@ function Targets({ targets, messages }: Pick<Props, 'messages'> & { targets: rea
   const found = targets.filter((contact) => searchedName(contact).includes(wanted));
   return (
     <>
-      {targets.length > MAX_CHATS_WITHOUT_SEARCH_FIELD && (
+      {targets.length > MAX_CHATS_IN_FORWARD_PICKER_WITHOUT_SEARCH_FIELD && (
         <SearchField className={styles.search} label={t('common.search')} value={query} onChange={setQuery} />
       )}
       {found.length ? (

@@ -19,9 +19,9 @@ import { BottomSheet, ContactAvatar, EmptyState, ListRow, LongList, PillTabs, Se
 import { readersOf } from '../row/readersOf';
 import styles from './GroupReadReceiptModal.module.css';
 
-const MAX_MESSAGE_PREVIEW_LENGTH = 90;
-/** If the group has at least this many members, their list gets a search field. */
-const MIN_MEMBERS_FOR_SEARCH_FIELD = 6;
+const MAX_MESSAGE_PREVIEW_LENGTH_IN_READ_RECEIPTS = 90;
+/** If at least this many members have read the message, or have not, both lists get a search field. */
+const MIN_LENGTH_OF_READ_OR_UNREAD_LIST_FOR_SEARCH_FIELD = 6;
 
 type Props = { did: Did; msgId: MessageId; onClose(): void };
 
@@ -36,7 +36,7 @@ export function GroupReadReceiptModal({ did, msgId, onClose }: Props) {
   return (
     <BottomSheet
       title={t('thread.readDetailsTitle')}
-      second={`${shorten(preview, MAX_MESSAGE_PREVIEW_LENGTH)} · ${momentLabel(shownAt(message))}`}
+      second={`${shorten(preview, MAX_MESSAGE_PREVIEW_LENGTH_IN_READ_RECEIPTS)} · ${momentLabel(shownAt(message))}`}
       flush
       tall
       onClose={onClose}
@@ -77,7 +77,7 @@ function Readers({ message, did }: { message: ChatMessage; did: Did }) {
           setTab(next);
         }}
       />
-      {Math.max(lists.read.length, lists.unread.length) >= MIN_MEMBERS_FOR_SEARCH_FIELD && (
+      {Math.max(lists.read.length, lists.unread.length) >= MIN_LENGTH_OF_READ_OR_UNREAD_LIST_FOR_SEARCH_FIELD && (
         <SearchField
           className={styles.search}
           label={t('contacts.searchPlaceholder')}

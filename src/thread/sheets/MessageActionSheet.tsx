@@ -18,7 +18,7 @@ import { QUICK_REACTIONS, reactionOf } from '../row/messageActions';
 import { useStillThere } from '../useStillThere';
 import styles from './MessageActionSheet.module.css';
 
-const MAX_MESSAGE_PREVIEW_LENGTH = 120;
+const MAX_MESSAGE_PREVIEW_LENGTH_IN_MESSAGE_MENU = 120;
 
 /** The message whose menu is open, and its conversation. */
 export type MessageMenu = { did: Did; message: ChatMessage };
@@ -34,7 +34,7 @@ export function MessageActionSheet({ did, message: opened, onClose }: MessageMen
   return (
     <BottomSheet
       title={t('msg.actions')}
-      second={cutText(preview, MAX_MESSAGE_PREVIEW_LENGTH)}
+      second={cutText(preview, MAX_MESSAGE_PREVIEW_LENGTH_IN_MESSAGE_MENU)}
       flush
       menu
       onClose={onClose}

@@ -73,13 +73,13 @@ function partsOf(width: number, height: number): Part[] {
 }
 
 /** How long the library may search each copy of a picture that the user has chosen. */
-const QR_DECODING_TIME_LIMIT_MS = 300;
+const QR_DECODING_TIME_LIMIT_PER_PICTURE_COPY_MS = 300;
 
 export async function decodeQrFromImage(picture: ImageBitmap | HTMLImageElement): Promise<string | null> {
   const found = await detect(picture);
   if (found) return found;
   for (const part of partsOf(picture.width, picture.height)) {
-    const text = decodePart(picture, part, QR_DECODING_TIME_LIMIT_MS);
+    const text = decodePart(picture, part, QR_DECODING_TIME_LIMIT_PER_PICTURE_COPY_MS);
     if (text) return text;
   }
   return null;

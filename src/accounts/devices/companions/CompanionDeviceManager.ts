@@ -8,7 +8,7 @@ import { type PairingCallbacks, PairingChannel, type PairingDeps, type PairingRo
 import { newSessionId, PAIRING_INVITE_TTL_MS, type PairingInvite, serializeInviteToUri } from './pairingMessages';
 import { sasCodeOf } from './sasCode';
 
-const DEVICE_PAIRING_CODE_HASH_PREFIX = 'halvex/local-pairing/1';
+const PROTOCOL_NAME_IN_HASH_THAT_GIVES_SIMULATED_PAIRING_CODE = 'halvex/local-pairing/1';
 const DAY_MS = 86_400_000;
 const THIS_DEVICE_IN_PAIRING_SIMULATION = { id: 'dev_local_primary', name: 'Halvex Local Client' };
 const OWN_DID_IN_PAIRING_SIMULATION = 'did:quor:local_account';
@@ -48,7 +48,7 @@ export class CompanionDeviceManager {
   }
 
   computeSasCode = (valueA: string, valueB: string): string =>
-    sasCodeOf(DEVICE_PAIRING_CODE_HASH_PREFIX, valueA, valueB);
+    sasCodeOf(PROTOCOL_NAME_IN_HASH_THAT_GIVES_SIMULATED_PAIRING_CODE, valueA, valueB);
   getPairedDevices = (): PairedDevice[] => [...this.pairedDevices.values()];
   isDeviceRevoked = (deviceId: string, publicKey?: string): boolean =>
     this.deps.revocationRegistry.isDeviceRevoked(deviceId, publicKey);
@@ -123,7 +123,7 @@ export class CompanionDeviceManager {
     return { invite, uri: serializeInviteToUri(invite), channel };
   }
 
-  /** Removes a device for good from the list of paired devices. Returns true if it was in the list. */
+  /** Removes a device from the list of paired devices, and refuses its id from now on. Returns true if it was in the list. */
   revokeDevice(
     deviceId: string,
     accountDid = OWN_DID_IN_PAIRING_SIMULATION,

@@ -20,18 +20,21 @@ export type ContactSyncRecord = SyncRecord & {
 };
 export type ContactSyncOutcome = {
   result:
-    | { applied: false; reason: (typeof CONTACT_SYNC_REFUSAL_REASONS)[keyof typeof CONTACT_SYNC_REFUSAL_REASONS] }
+    | {
+        applied: false;
+        reason: (typeof SIMULATED_CONTACT_SYNC_REFUSAL_REASONS)[keyof typeof SIMULATED_CONTACT_SYNC_REFUSAL_REASONS];
+      }
     | { applied: true; action: ContactSyncRecord['action']; updatedCount: number; ignoredCount: number };
   updatedContacts: readonly Contact[];
 };
 
-const CONTACT_SYNC_RECORD_ID_PREFIXES = {
+const SIMULATED_CONTACT_SYNC_RECORD_ID_PREFIXES = {
   upsert: 'sync_ct_',
   delete: 'sync_ct_del_',
   batch_snapshot: 'sync_ct_snap_',
 } as const;
 
-const CONTACT_SYNC_REFUSAL_REASONS = {
+const SIMULATED_CONTACT_SYNC_REFUSAL_REASONS = {
   own: 'self_reflection',
   revoked: 'revoked_device',
   forged: 'invalid_signature',
@@ -74,7 +77,7 @@ export class ContactsSyncEngine extends SyncEngine<ContactSyncRecord> {
     const doubt = this.doubtAbout(record, secret);
     if (doubt)
       return {
-        result: { applied: false, reason: CONTACT_SYNC_REFUSAL_REASONS[doubt] },
+        result: { applied: false, reason: SIMULATED_CONTACT_SYNC_REFUSAL_REASONS[doubt] },
         updatedContacts: localContacts,
       };
     this.localLamportClock = Math.max(this.localLamportClock, lamportClock) + 1;
@@ -130,7 +133,7 @@ export class ContactsSyncEngine extends SyncEngine<ContactSyncRecord> {
     entries: readonly (Omit<ContactSyncEntry, 'lamport' | 'updatedAt'> & { updatedAt?: number })[],
   ): ContactSyncRecord {
     const timestamp = this.deps.now();
-    const head = this.head(CONTACT_SYNC_RECORD_ID_PREFIXES[action], timestamp, origin);
+    const head = this.head(SIMULATED_CONTACT_SYNC_RECORD_ID_PREFIXES[action], timestamp, origin);
     const contacts = entries.map((entry) => ({
       ...entry,
       did: normalizeDid(entry.did),

@@ -14,7 +14,7 @@ import {
 } from './pairingMessages';
 import { sasCodeOf } from './sasCode';
 
-const DEVICE_PAIRING_CODE_HASH_PREFIX = 'halvex/pairing-channel/1';
+const PROTOCOL_NAME_IN_HASH_THAT_GIVES_SIMULATED_PAIRING_CODE = 'halvex/pairing-channel/1';
 
 export type PairingRole = 'initiator' | 'responder';
 export type PairingStatus =
@@ -67,7 +67,7 @@ export class PairingChannel {
   }
 
   static computeSasCode = (keyA: string, keyB: string): string =>
-    sasCodeOf(DEVICE_PAIRING_CODE_HASH_PREFIX, keyA, keyB);
+    sasCodeOf(PROTOCOL_NAME_IN_HASH_THAT_GIVES_SIMULATED_PAIRING_CODE, keyA, keyB);
 
   getSessionId = () => this.sessionId;
   getStatus = () => this.status;

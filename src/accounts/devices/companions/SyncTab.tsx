@@ -7,7 +7,7 @@ import styles from './companions.module.css';
 import type { Simulation } from './createSimulation';
 import type { SyncProgress } from './HistorySyncSimulator';
 
-const SYNCED_HISTORY_OPTIONS_DAYS = [7, 30, 90] as const;
+const SIMULATED_HISTORY_SYNC_OPTIONS_DAYS = [7, 30, 90] as const;
 
 export function SyncTab({ simulation }: { simulation: Simulation }) {
   const t = useT();
@@ -74,7 +74,10 @@ function HistoryCard({ simulation }: { simulation: Simulation }) {
       <h3>{t('companion.range')}</h3>
       <SegmentedControl
         label={t('companion.range')}
-        options={SYNCED_HISTORY_OPTIONS_DAYS.map((n) => ({ value: String(n), label: t('companion.days', { n }) }))}
+        options={SIMULATED_HISTORY_SYNC_OPTIONS_DAYS.map((n) => ({
+          value: String(n),
+          label: t('companion.days', { n }),
+        }))}
         value={String(days)}
         onChange={(next) => setDays(Number(next))}
       />

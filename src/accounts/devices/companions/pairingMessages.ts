@@ -4,8 +4,8 @@ import { readFields, readFilledText, readOneOf, readText, readTime } from '../..
 
 /** How long the code is valid by which another device is added to the account. */
 export const PAIRING_INVITE_TTL_MS = 300_000;
-const DEVICE_PAIRING_INVITE_VERSION = 'hv_pair_v1';
-const DEVICE_PAIRING_INVITE_URL_SCHEME = 'halvex://';
+const SIMULATED_PAIRING_INVITE_VERSION = 'hv_pair_v1';
+const SIMULATED_PAIRING_INVITE_URL_SCHEME = 'halvex://';
 
 export type PairingInvite = {
   version: string;
@@ -17,7 +17,7 @@ export type PairingInvite = {
   expiresAt: number;
 };
 
-const DEVICE_PAIRING_MESSAGE_TYPES = [
+const SIMULATED_PAIRING_MESSAGE_TYPES = [
   'PAIR_HELLO',
   'PAIR_HELLO_ACK',
   'PAIR_SAS_CONFIRMED',
@@ -28,7 +28,7 @@ const DEVICE_PAIRING_MESSAGE_TYPES = [
 ] as const;
 
 export type PairingMessage = {
-  type: (typeof DEVICE_PAIRING_MESSAGE_TYPES)[number];
+  type: (typeof SIMULATED_PAIRING_MESSAGE_TYPES)[number];
   sessionId: string;
   senderDeviceId: string;
   senderDeviceName: string;
@@ -41,7 +41,7 @@ export type PairingMessage = {
 /** Returns null for anything that is no valid pairing message, because every page of this origin can post to the channel. */
 export function readPairingMessage(value: unknown): PairingMessage | null {
   const fields = readFields(value);
-  const type = readOneOf(fields?.type, DEVICE_PAIRING_MESSAGE_TYPES);
+  const type = readOneOf(fields?.type, SIMULATED_PAIRING_MESSAGE_TYPES);
   const [sessionId, senderDeviceId] = [
     readFilledText(fields?.sessionId, 200),
     readFilledText(fields?.senderDeviceId, 200),
@@ -90,7 +90,7 @@ export const inviteOf = (
   }: { [K in 'sessionId' | 'deviceId' | 'deviceName' | 'ephemeralPubKey']: string },
   createdAt: number,
 ): PairingInvite => ({
-  version: DEVICE_PAIRING_INVITE_VERSION,
+  version: SIMULATED_PAIRING_INVITE_VERSION,
   sessionId,
   initiatorDeviceId: deviceId,
   initiatorDeviceName: deviceName,
@@ -109,7 +109,7 @@ export function serializeInviteToUri(invite: PairingInvite): string {
     ts: String(invite.createdAt),
     exp: String(invite.expiresAt),
   });
-  return `${DEVICE_PAIRING_INVITE_URL_SCHEME}pair?${query}`;
+  return `${SIMULATED_PAIRING_INVITE_URL_SCHEME}pair?${query}`;
 }
 
 /** Reads the link of an invite to pair two devices. Does not check whether the invite has expired. */
@@ -120,7 +120,7 @@ export function parseInviteUri(text: string, now: number): PairingInvite | null 
   if (!sessionId || !deviceId || !ephemeralPubKey) return null;
   const time = (name: string) => Number.parseInt(fields.get(name) ?? '', 10);
   return {
-    version: fields.get('v') || DEVICE_PAIRING_INVITE_VERSION,
+    version: fields.get('v') || SIMULATED_PAIRING_INVITE_VERSION,
     sessionId,
     initiatorDeviceId: deviceId,
     initiatorDeviceName: fields.get('name') || 'Halvex Device',

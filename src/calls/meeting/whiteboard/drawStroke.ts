@@ -9,8 +9,8 @@ export function needsOutline(color: string): boolean {
   const sum = parts.reduce((all, part) => all + Number.parseInt(part, 16), 0);
   return parts.length > 0 && (sum < 120 || sum > 720);
 }
-const WHITEBOARD_STROKE_OUTLINE_COLOR = '#8a94a3';
-const WHITEBOARD_STROKE_OUTLINE_WIDTH_PX = 1.5;
+const OUTLINE_COLOR_OF_BLACK_OR_WHITE_STROKES = '#8a94a3';
+const OUTLINE_WIDTH_OF_BLACK_OR_WHITE_STROKES_PX = 1.5;
 
 /** Draws one stroke on a transparent canvas. An eraser makes it transparent again. */
 export function drawStroke(
@@ -27,8 +27,8 @@ export function drawStroke(
     pen.arc(first.x, first.y, Math.hypot(second.x - first.x, second.y - first.y), 0, 2 * Math.PI);
   else for (const { x, y } of points) pen.lineTo(x, y);
   if (tool !== 'eraser' && needsOutline(color)) {
-    pen.strokeStyle = WHITEBOARD_STROKE_OUTLINE_COLOR;
-    pen.lineWidth = size + 2 * WHITEBOARD_STROKE_OUTLINE_WIDTH_PX;
+    pen.strokeStyle = OUTLINE_COLOR_OF_BLACK_OR_WHITE_STROKES;
+    pen.lineWidth = size + 2 * OUTLINE_WIDTH_OF_BLACK_OR_WHITE_STROKES_PX;
     pen.stroke();
   }
   pen.strokeStyle = color;

@@ -3,7 +3,7 @@ import { createClock, wasDoubted } from '../../../../server/clock';
 import type { Chance } from '../../../crypto/core/testing/chance';
 import type { Did, GroupId, PrekeyBundle } from '../../../foundation/records';
 import type { GatewayAction, GatewayEvent, GroupCommit, InboundDelivery, RelayEnvelope } from '../../../gateway/wire';
-import { MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS, RECALL_WINDOW_MS } from '../../../protocol/messageEnvelope';
+import { MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS, RECALL_WINDOW_MS } from '../../../protocol/messageEnvelope';
 
 const SIMULATED_GATEWAY_DISK_WRITE_DELAY_MS = 20;
 
@@ -34,15 +34,14 @@ export function createGateway() {
   const keep = (did: Did, isKept: (delivery: StoredDelivery) => boolean) =>
     void kept.boxes.set(did, boxOf(did).filter(isKept));
   function bring(did: Did, { at: _, ...data }: StoredDelivery) {
-    const isFromFuture =
-      !data.is_doubted && data.relayed_at > clock.now() + MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS;
+    const isFromFuture = !data.is_doubted && data.relayed_at > clock.now() + MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS;
     if (isFromFuture) timeDiffers.add(String(data.envelope.id));
     connected.get(did)?.({ event: 'INCOMING_MESSAGE', data });
   }
 
   /**
-   * Stores an envelope in a mailbox. Returns the time at which the gateway accepted it. For a duplicate, this is when the first copy was
-   * accepted.
+   * Stores an envelope in a mailbox of this simulated gateway. Returns the time at which the gateway accepted it. For a duplicate, this is
+   * when the first copy was accepted.
    */
   function take(did: Did, envelope: RelayEnvelope): number {
     const name = `${did} ${envelope.id}`;
