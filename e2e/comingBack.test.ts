@@ -84,7 +84,7 @@ async function returnTo(name: string, restore: (page: Page) => Promise<void>): P
   return device;
 }
 
-test('every way to sign in, such as a recovery phrase, brings all friends to an empty device', async () => {
+test('signing in with a recovery phrase, with handle and password, or with a link brings all friends to an empty device', async () => {
   const [[ada, ben], cal, dee, eve] = await Promise.all([
     app.twoUsers(),
     ...['cal_m', 'dee_o', 'eve_p'].map((name) => app.newUser(name)),

@@ -106,7 +106,7 @@ describe.skipIf(!firefoxPath())('in Firefox', () => {
     await say(cal.page, page, 'welcome');
   });
 
-  test('two friends see each other in a video call', async () => {
+  test('two friends, one in Firefox and one in Chromium, see each other in a video call', async () => {
     await leaveThread(fox.page);
     await openThread(fox.page, cal.name);
     await fox.page.getByRole('button', { name: 'Video call' }).click();

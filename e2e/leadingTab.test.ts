@@ -80,7 +80,7 @@ test('a tab keeps the lead during a file transfer; when a call begins in another
   await hangUp(second, ben.page);
 });
 
-test('a meeting takes place in the tab in which the user starts it', async () => {
+test('a tab in which the user starts a meeting becomes the leading tab', async () => {
   for (const page of [first, second, ben.page]) await leaveThread(page);
   await makeGroup(second, 'Weekly', [ben.name]);
   await openThread(ben.page, 'Weekly');

@@ -405,7 +405,7 @@ export function createAlerts(deps: Deps) {
 
     /**
      * Stores a call when the caller invites somebody, so that `startRinging` can make the phone ring if the person is away. Deletes the
-     * call when the caller sends a later signal, such as the one that ends it.
+     * call when the caller sends any later signal except network addresses (`ice`), such as the one that ends the call.
      */
     async noteCall(caller: Did, recipient: Did, { id, action, mode }: Call): Promise<void> {
       if (action === 'ice' || (action === 'invite' && !calls.take(sources.surroundingsOf(caller)))) return;

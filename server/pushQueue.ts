@@ -57,7 +57,9 @@ const MAX_PARALLEL_PUSHES_PER_RECIPIENT = 10;
  * without this limit, one attacker with a slow push service could delay the pushes of everybody else.
  */
 const MAX_PARALLEL_PUSHES_PER_SENDER_NETWORK = 60;
-/** How many push notifications may be sent at the same time to push services of which the gateway does not know whether they work. */
+/**
+ * How many push notifications may be sent at the same time to push services that have never worked, or have failed since they last worked.
+ */
 const MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES = 20;
 const PUSH_TIMEOUT_MS = 15_000;
 const POSSIBLY_DOWN_PUSH_SERVICE_TIMEOUT_MS = 5_000;

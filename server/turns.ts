@@ -44,7 +44,8 @@ type Client = {
    */
   weight(next: Buffer): number;
   /**
-   * Whether the database still works on too many frames from this client's address. Then the next one has to wait until `goOn` is called.
+   * Whether the frame `next` has to wait until `goOn` is called, because the database still works on too many frames from this client's
+   * address.
    */
   isBusy?(next: Buffer): boolean;
   /**

@@ -33,7 +33,7 @@ test('an envelope for a person who is away survives a kill and restart of the ga
   expect([client.mail().length, again.mail()]).toEqual([1, []]);
 });
 
-test('an envelope that is sent again after the gateway was killed has the same delivery id as before', async () => {
+test('an envelope that the gateway lost when it was killed gets the same delivery id when its sender sends it again', async () => {
   const dataDir = temporaryFolder();
   const first = await runGateway({ dataDir });
   const ann = await connectTestClient(first.origin);

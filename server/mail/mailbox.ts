@@ -466,6 +466,8 @@ export function createMailbox(deps: Deps): OwnMailbox {
  * What the gateway needs to know to send a push notification, as JSON text. It is the same for nearly all envelopes, so it is not encoded
  * each time.
  */
-const USUAL_PUSH_DETAILS_JSON = '{"tellSender":true}';
+const PRECOMPUTED_JSON_OF_USUAL_PUSH_DETAILS = '{"tellSender":true}';
 const wakeText = ({ sender: _, ...wake }: Wake) =>
-  wake.tellSender && !wake.group && !wake.call && !wake.isRequest ? USUAL_PUSH_DETAILS_JSON : JSON.stringify(wake);
+  wake.tellSender && !wake.group && !wake.call && !wake.isRequest
+    ? PRECOMPUTED_JSON_OF_USUAL_PUSH_DETAILS
+    : JSON.stringify(wake);

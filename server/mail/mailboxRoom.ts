@@ -71,7 +71,7 @@ export const NO_STRANGER_CHECK_BELOW_USED_MAILBOX_SHARE = 0.05;
 const MAILBOX_LIMIT_FACTOR_FOR_IMPORTANT_SIGNALS = 1.05;
 export const maxShareFor = ({ isService }: { isService?: boolean }): number =>
   isService ? MAILBOX_LIMIT_FACTOR_FOR_IMPORTANT_SIGNALS : 1;
-const MIN_INTERVAL_BETWEEN_SEARCHES_FOR_EXPIRED_ENVELOPES_MS = 1_000;
+const SEARCH_EACH_MAILBOX_FOR_EXPIRED_ENVELOPES_AT_MOST_EVERY_MS = 1_000;
 
 export function factsFrom(sqlite: Sqlite): Omit<MailFacts, 'isKnown'> & { hasKeys(did: Did): boolean } {
   const sum = sqlite.read<Box>(`
@@ -130,7 +130,7 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
    */
   function expired(recipient: Did): number[] {
     const box = boxOf(recipient);
-    if (Math.abs(clock.now() - (box.searchedAt ?? 0)) < MIN_INTERVAL_BETWEEN_SEARCHES_FOR_EXPIRED_ENVELOPES_MS)
+    if (Math.abs(clock.now() - (box.searchedAt ?? 0)) < SEARCH_EACH_MAILBOX_FOR_EXPIRED_ENVELOPES_AT_MOST_EVERY_MS)
       return [];
     box.searchedAt = clock.now();
     return facts.expired(recipient, clock.earliest()).map(({ letter }) => letter);

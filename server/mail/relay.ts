@@ -43,7 +43,7 @@ const MAX_ENVELOPE_IDS_PER_HEARTBEAT_ANSWER = 10_000;
  * use. Doing so for each new id would be slow.
  */
 const ENVELOPE_IDS_ADDED_BETWEEN_MEMORY_ESTIMATES = 100;
-const ESTIMATED_MEMORY_PER_ENVELOPE_ID_BYTES = 500;
+const ESTIMATED_MEMORY_PER_ENVELOPE_ID_IN_HEARTBEAT_ANSWER_BYTES = 500;
 const REFUSE_ENVELOPE_IF_STORING_FAILS_AGAIN_WITHIN_MS = 3_600_000;
 /**
  * How many full mailboxes one sender is told about in a minute. The gateway remembers each notice, so that it does not repeat it. Without a
@@ -56,10 +56,11 @@ const MAX_FULL_MAILBOX_NOTICES_TO_SENDER_PER_MINUTE = 100;
  */
 const LOG_IP_ADDRESS_AFTER_ENVELOPES_TO_FULL_MAILBOXES = 100;
 /**
- * For push notifications, the gateway notes these fields of an envelope, cut to so many characters. The envelope itself stays unchanged.
+ * For its own use when it sends push notifications, the gateway notes these fields of an envelope, cut to so many characters. The envelope
+ * itself stays unchanged.
  */
 const GROUP_ID_FOR_PUSH_CUT_TO_LENGTH = 100;
-const CALL_ID_FOR_PUSH_CUT_TO_LENGTH = 100;
+const RINGING_CALL_ID_CUT_TO_LENGTH = 100;
 const CALL_SIGNAL_KIND_FOR_PUSH_CUT_TO_LENGTH = 20;
 
 type Deps = {
@@ -78,7 +79,7 @@ type Deps = {
  */
 function callOf(envelope: Fields): Call | undefined {
   const [id, action] = [
-    readText(envelope.call_id, CALL_ID_FOR_PUSH_CUT_TO_LENGTH),
+    readText(envelope.call_id, RINGING_CALL_ID_CUT_TO_LENGTH),
     readText(envelope.call_action, CALL_SIGNAL_KIND_FOR_PUSH_CUT_TO_LENGTH),
   ];
   if (envelope.kind !== 'call' || id === undefined || action === undefined) return undefined;
@@ -122,7 +123,9 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     if (list.length >= MAX_ENVELOPE_IDS_PER_HEARTBEAT_ANSWER) return;
     list.push(entry);
     if (list.length % ENVELOPE_IDS_ADDED_BETWEEN_MEMORY_ESTIMATES === 0)
-      from.hold(ENVELOPE_IDS_ADDED_BETWEEN_MEMORY_ESTIMATES * ESTIMATED_MEMORY_PER_ENVELOPE_ID_BYTES);
+      from.hold(
+        ENVELOPE_IDS_ADDED_BETWEEN_MEMORY_ESTIMATES * ESTIMATED_MEMORY_PER_ENVELOPE_ID_IN_HEARTBEAT_ANSWER_BYTES,
+      );
   }
 
   function noteFull(sender: Did, recipient: Did, bytes: number) {

@@ -9,7 +9,7 @@ import type { Row } from './lists';
 
 export const HOUR_MS = 3_600_000;
 /** If a person was last online longer ago than this, others no longer see when. */
-const HIDE_LAST_SEEN_TIME_AFTER_HOURS = 72;
+const TELL_NOTHING_ABOUT_LAST_SEEN_AFTER_HOURS = 72;
 
 /** How a person appears to another one: as online, as seen within the last hour, or by a time, which is when they were last online. */
 type Sight = 'online' | '1h' | number;
@@ -73,7 +73,7 @@ export function createSights({ now, tell }: Deps) {
     const hours = (now() - sight) / HOUR_MS;
     if (hours < 1) return '1h';
     if (hours < 24) return 'today';
-    return hours < HIDE_LAST_SEEN_TIME_AFTER_HOURS ? '3d' : undefined;
+    return hours < TELL_NOTHING_ABOUT_LAST_SEEN_AFTER_HOURS ? '3d' : undefined;
   }
 
   return {

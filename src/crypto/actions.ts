@@ -123,7 +123,10 @@ type ActionRules = {
   queued: boolean;
   /** True if only the leading tab may carry out the request. */
   forwarded: boolean;
-  /** True if the leading tab carries out the request for other tabs, too. If not, the other tab takes the lead and does it itself. */
+  /**
+   * Only matters if `forwarded` is true. True if the leading tab carries out the request for other tabs, too. If not, the other tab takes
+   * the lead and does it itself.
+   */
   leaderServes: boolean;
 };
 

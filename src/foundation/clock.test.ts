@@ -156,7 +156,7 @@ test('a time that the gateway marks as doubtful is used only if the device has n
   }
 });
 
-test('while the gateway doubts its time, all tabs delete only what has expired by the earliest possible time', () => {
+test('while the gateway doubts its time, all tabs delete only what has expired even by the earliest possible time', () => {
   const [clock, other] = [createSharedClock(), createSharedClock()];
   clock.ask()({ ts: TEST_START_TIME, isDoubted: true, earliest: TEST_START_TIME - 20 * HOUR_MS });
   other.ask()(clock.tell());

@@ -169,7 +169,7 @@ describe('a tab that sends through the leading tab', () => {
   });
 });
 
-test('when another tab takes the lead, that tab gets the unsent messages of the former leading tab, whose running uploads fail', async () => {
+test('when another tab takes the lead, the former leading tab passes on its unsent messages, and its running uploads fail', async () => {
   const { leader, follower, received, write } = await setUp();
   const next = follower();
   gateway.switches.blobAnswers.push({ delayMs: 50 });

@@ -110,8 +110,8 @@ function observe(user: TestUser, world: World) {
   });
 }
 /**
- * Group changes by which people left or were removed. Contains only those that the app of at least one person has already reported to this
- * test.
+ * Group changes by which people left or were removed. Each is added when the first app reports it to this test, so that it is counted only
+ * once.
  */
 const heard = new Set<string>();
 

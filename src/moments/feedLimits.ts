@@ -28,7 +28,7 @@ type Measure<T> = { whose(entry: T): Did; sizeOf?(entry: T): number };
 
 /**
  * Divides posts, comments or notices into two lists: `beyond` has those that exceed their author's share of the storage space, and `within`
- * has the rest. Both lists begin with the oldest.
+ * has the rest. If something has to be deleted, `beyond` goes first. Both lists begin with the oldest.
  */
 function splitByShare<T extends { createdAt: number }>(
   entries: readonly T[],

@@ -88,8 +88,8 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   }
 
   /**
-   * Loads what other tabs have stored, and applies this tab's latest changes to it. Returns true if this tab has changes that are not
-   * stored.
+   * Loads what other tabs have stored, and applies this tab's latest changes to it. Returns true if the feed has to be saved because of
+   * that.
    */
   function mergeStored(): boolean {
     const news = stored.news();

@@ -13,7 +13,7 @@ const INDEX_PATH = '/index.html';
 const CACHED_BUILD_INFO_PATH = '/kept-build';
 /** If the network does not deliver a file within this time, the cached one is used. */
 const NETWORK_WAIT_BEFORE_USING_CACHED_FILE_MS = 2_500;
-const MAX_APP_FILES_PER_BUILD = 10_000;
+const MAX_FILE_NAMES_READ_FROM_CACHED_BUILD_INFO = 10_000;
 /**
  * The service worker gives up storing a new build if it has not begun to download another file for this long. That is enough to load one
  * file over a slow connection.
@@ -51,7 +51,12 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
   async function keptBuild(): Promise<Build | null> {
     const record = parseFields((await (await find(CACHED_BUILD_INFO_PATH))?.text()) ?? '');
     const id = readText(record?.id);
-    return id ? { id, files: readList(record?.files, MAX_APP_FILES_PER_BUILD, (path) => readText(path)) ?? [] } : null;
+    return id
+      ? {
+          id,
+          files: readList(record?.files, MAX_FILE_NAMES_READ_FROM_CACHED_BUILD_INFO, (path) => readText(path)) ?? [],
+        }
+      : null;
   }
 
   /**

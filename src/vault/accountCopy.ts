@@ -50,7 +50,10 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     return isFiled;
   }
 
-  /** Asks whether the gateway still has the encrypted recovery phrase. If the gateway has lost it, this device uploads it again. */
+  /**
+   * Asks whether the gateway still has the encrypted recovery phrase. If the gateway has lost it, notes that, so that `syncPhrase` uploads
+   * it again.
+   */
   async function lookForPhrase(gateway: LoggedInto, quorId: string): Promise<void> {
     const isThere = await hasPhraseCopy(gateway, quorId, settleDates());
     // If the recovery phrase was encrypted again in the meantime, the newer copy still has to be uploaded.

@@ -1,6 +1,7 @@
 /**
- * The app lock: a PIN of 4 to 6 digits that hides the screen. It does not encrypt anything. The right PIN opens the app for 15 minutes, in
- * all tabs and across reloads. While there is an app lock, the payment PIN is the same as its PIN, or is not set.
+ * The app lock: a PIN of 4 to 6 digits that hides the screen. It does not encrypt anything. For 15 minutes after the right PIN or the last
+ * return to the app, new tabs and reloads do not ask for the PIN. While there is an app lock, the payment PIN is the same as its PIN, or is
+ * not set.
  */
 import { readLocal, removeLocal, writeLocal } from '../device/localStore';
 import type { LocalKey, SessionKey } from '../device/persistedNames';

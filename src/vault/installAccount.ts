@@ -213,7 +213,10 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     return isWhole;
   }
 
-  /** For each way to install the account, the function that does it. Returns false if the account's chats could not be stored. */
+  /**
+   * The ways to install an account. If the same account is already on the device, its vault is kept (`join`) or replaced (`lockAnew`).
+   * Otherwise everything on the device is deleted first (`moveIn`). Each function returns false if the account's chats could not be stored.
+   */
   const ways: Readonly<Record<InstallMode, (arriving: Arriving) => Promise<boolean>>> = { join, lockAnew, moveIn };
 
   /**

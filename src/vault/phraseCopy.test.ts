@@ -46,7 +46,7 @@ test('a gateway that is new, or that has lost its data, gets the encrypted recov
   }
 });
 
-test('the app does not offer signing in by handle and password until the gateway has the encrypted recovery phrase', async () => {
+test('before an account is replaced, the user is told to keep the recovery phrase if the gateway has no encrypted copy of it yet', async () => {
   const { device, quorId, page: first } = await signUp();
   await first.online();
   setCustomGatewayOrigin((await runGateway()).origin);
@@ -138,7 +138,7 @@ test.each([
   },
 );
 
-test('an account with a hundred large groups can still sync friends and blocked people', async () => {
+test('an account with a hundred large groups can still sync all its friends, groups and blocked people', async () => {
   const { quorId, page: first } = await signUp();
   const did = () => `did:quor:${crypto.randomUUID().replaceAll('-', '')}`;
   const [bob, stalker]: Contact[] = ['Bob', 'Stalker'].map((name) => ({ did: did(), name }));

@@ -99,7 +99,7 @@ test('wrong passwords at the app lock count like wrong PINs, and cause the same 
   expect([await guess(true), isAppUnlocked()]).toEqual([true, true]);
 });
 
-test('the right PIN opens the app for 15 minutes, also in other tabs and after a reload', async () => {
+test('for 15 minutes after the right PIN or the last return to the app, new tabs and reloads do not ask for the PIN', async () => {
   expect(isAppUnlocked()).toBe(true);
   lockApp();
   expect(isAppUnlocked()).toBe(false);

@@ -26,7 +26,7 @@ import { snoozeBackupReminder } from './snoozeBackupReminder';
 import { whileSignedIn } from './whileSignedIn';
 
 /** Adding this many restored messages to the state blocks the page for about 50 ms. */
-const RESTORED_MESSAGES_PER_BATCH = 3_000;
+const MIN_MESSAGES_PER_BATCH_OF_RESTORED_CHATS = 3_000;
 
 export type RestoreApp = {
   store: Store;
@@ -137,7 +137,7 @@ function* inBatches(conversations: Conversations): Generator<[Did, Conversations
   for (const thread of Object.entries(conversations)) {
     threads.push(thread);
     count += thread[1].length;
-    if (count < RESTORED_MESSAGES_PER_BATCH) continue;
+    if (count < MIN_MESSAGES_PER_BATCH_OF_RESTORED_CHATS) continue;
     yield threads;
     threads = [];
     count = 0;

@@ -46,7 +46,7 @@ export async function exportBackup(app: FileApp, password: string): Promise<Back
   return meta;
 }
 
-/** Notes that the user saved the history in an archive file. */
+/** Notes that the user saved the chats in an archive file or a transfer file. */
 export async function noteArchive(): Promise<void> {
   await noteOtherFile(Date.now()).catch(() => undefined);
   snoozeBackupReminder();

@@ -16,7 +16,7 @@ import { type QuorSyncSignal, readSignal, type SignalPort } from './signals';
 
 const ACCOUNT_TRANSFER_DATA_CHANNEL_NAME = 'quorsync_stream';
 const ACCOUNT_TRANSFER_SIGNAL_REPEAT_INTERVAL_MS = 1_500;
-const ACCOUNT_TRANSFER_CONNECT_TIMEOUT_MS = 25_000;
+const ACCOUNT_TRANSFER_CONNECT_TIMEOUT_AFTER_QR_CODE_SCAN_MS = 25_000;
 /** The QR code expires if no other device has answered it within this time. */
 const ACCOUNT_TRANSFER_QR_CODE_LIFETIME_MS = 600_000;
 /** If more bytes than this wait to be sent, the transfer pauses until at most `RESUME_ACCOUNT_TRANSFER_BELOW_UNSENT_BYTES` are left. */
@@ -137,7 +137,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     handshakeLimit ??= setTimeout(() => {
       handshakeLimit = undefined;
       if (!isOpen()) notifyProgress('error', 'quorSync.handshakeTimeout');
-    }, ACCOUNT_TRANSFER_CONNECT_TIMEOUT_MS);
+    }, ACCOUNT_TRANSFER_CONNECT_TIMEOUT_AFTER_QR_CODE_SCAN_MS);
   }
 
   function repeatSignals() {

@@ -17,7 +17,8 @@ export type LinkState = 'connected' | 'unstable' | 'disconnected' | 'failed';
 export type PeerLinkOptions = {
   iceServers: readonly RTCIceServer[];
   /**
-   * If both sides send an offer at the same moment, the side with this flag withdraws its offer. The flag must be set on exactly one side.
+   * If both sides of a call send an offer at the same moment, the side with this flag withdraws its offer. Exactly one side of a call has
+   * the flag. Meetings do not need it.
    */
   withdrawsCrossingOffer: boolean;
   /** Adds a video track to the first offer, so that the user can turn on the camera later without a new offer. */

@@ -260,8 +260,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       }),
 
     /**
-     * The people to whom an encrypted message is sent: all present members, even those who joined after it was encrypted. Members who are
-     * not in the group's log yet are left out, because their apps would drop the message.
+     * The recipients of a message that is already encrypted: all present members, even those who joined after it was encrypted. Members who
+     * are not in the group's log yet may have its key, but do not get the message, because their apps would drop it.
      */
     async readersOf(groupId: GroupId, { chain_id }: GroupCiphertext): Promise<Did[]> {
       const named = toDidSet(services.groupLogs.logged(groupId)?.members);

@@ -61,8 +61,7 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
     findHandle: async (did) => (await services.quorIdService.askForHandle(did))?.quorId ?? null,
     saveProfile({ nickname, avatarEmoji, avatarRef }) {
       const known = services.profileStore.load();
-      // If the stored name or photo of the user has a date, it came with the synchronised copy of the account and is up to date, so keep
-      // it.
+      // If the stored name or photo of the user has a date, the user has chosen it, here or on another device, so keep it.
       services.profileStore.save({
         ...known,
         ...(!known.namedAt && { nickname }),

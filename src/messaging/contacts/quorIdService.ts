@@ -19,7 +19,7 @@ import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { bindHandle, loadRegistry, releaseHandle, saveRegistry } from './quorIdRegistry';
 
 const TAKEN_HANDLE_KEY: LocalKey = 'halvex_taken_handle_v1';
-const DEFAULT_AVATAR = '⚡';
+const UNSHOWN_EMOJI_FOR_DIRECTORY_ENTRIES_WITHOUT_AVATAR = '⚡';
 const USER_DIRECTORY_REQUEST_TIMEOUT_MS = 8_000;
 const MAX_PUBLISH_USER_HANDLE_RETRIES = 2;
 const PUBLISH_USER_HANDLE_RETRY_DELAY_INCREASE_MS = 1_500;
@@ -125,7 +125,7 @@ export function createQuorIdService({ fetch }: Deps) {
       quorId,
       did: own?.did ?? normalizeDid(quorIdOrDid),
       nickname: profile?.nickname || quorId,
-      avatarEmoji: profile?.avatarEmoji || DEFAULT_AVATAR,
+      avatarEmoji: profile?.avatarEmoji || UNSHOWN_EMOJI_FOR_DIRECTORY_ENTRIES_WITHOUT_AVATAR,
     };
   }
 
@@ -135,7 +135,11 @@ export function createQuorIdService({ fetch }: Deps) {
     if (entry === 'unanswered') throw new Error('The directory does not answer');
     if (entry === 'unknown' || !entry.quorId) return null;
     registerQuorId(entry.quorId, did, entry.nickname, entry.avatar);
-    return { quorId: entry.quorId, nickname: entry.nickname ?? entry.quorId, avatar: entry.avatar ?? DEFAULT_AVATAR };
+    return {
+      quorId: entry.quorId,
+      nickname: entry.nickname ?? entry.quorId,
+      avatar: entry.avatar ?? UNSHOWN_EMOJI_FOR_DIRECTORY_ENTRIES_WITHOUT_AVATAR,
+    };
   }
 
   /** Asks the directory for a person's current handle. Null if they have none or if there is no answer. */
@@ -152,7 +156,10 @@ export function createQuorIdService({ fetch }: Deps) {
     const owner = lookupDidByQuorId(handle);
     if (owner) {
       const profile = lookupProfile(handle);
-      const [nickname, avatarEmoji] = [profile?.nickname ?? handle, profile?.avatarEmoji ?? DEFAULT_AVATAR];
+      const [nickname, avatarEmoji] = [
+        profile?.nickname ?? handle,
+        profile?.avatarEmoji ?? UNSHOWN_EMOJI_FOR_DIRECTORY_ENTRIES_WITHOUT_AVATAR,
+      ];
       return somebody({ did: owner, quorId: handle, nickname, avatarEmoji }, myDid);
     }
     const did = /^[0-9a-f]{32,64}$/i.test(text) ? QUOR_DID_PREFIX + handle : handle;
@@ -175,7 +182,7 @@ export function createQuorIdService({ fetch }: Deps) {
       quor_id: handle,
       did: owner,
       nickname: nickname || handle,
-      avatar: avatar || DEFAULT_AVATAR,
+      avatar: avatar || UNSHOWN_EMOJI_FOR_DIRECTORY_ENTRIES_WITHOUT_AVATAR,
     };
     const own = ++publications;
 
@@ -257,7 +264,10 @@ export function createQuorIdService({ fetch }: Deps) {
 
       const hit = (owner: Did, entry: Entry, quorId: string) => {
         registerQuorId(quorId, owner, entry.nickname, entry.avatar);
-        const [nickname, avatarEmoji] = [entry.nickname ?? quorId, entry.avatar ?? DEFAULT_AVATAR];
+        const [nickname, avatarEmoji] = [
+          entry.nickname ?? quorId,
+          entry.avatar ?? UNSHOWN_EMOJI_FOR_DIRECTORY_ENTRIES_WITHOUT_AVATAR,
+        ];
         return somebody({ did: owner, quorId, nickname, avatarEmoji }, myDid);
       };
       let isSure = true;

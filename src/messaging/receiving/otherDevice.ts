@@ -23,12 +23,12 @@ const TELL_OTHER_TABS_OF_USER_INPUT_EVERY_MS = 1_000;
 const FORGET_UNSEEN_OTHER_DEVICE_OF_USER_AFTER_MS = 30 * 86_400_000;
 /**
  * When the gateway reports that the user's other device has disconnected, this device counts as in use if the user touched it at most this
- * long before. This longer limit holds if the touch also began new encryption sessions that had been waiting for it.
+ * long before. This longer limit holds if new encryption sessions were already waiting for that touch.
  */
-const BEGIN_WAITING_ENCRYPTION_SESSIONS_IF_INPUT_WITHIN_MS = 3_000;
+const BEGIN_WAITING_ENCRYPTION_SESSIONS_WHEN_OTHER_DISCONNECTS_IF_INPUT_WITHIN_MS = 3_000;
 /**
  * When the gateway reports that the user's other device has disconnected, this device counts as in use if the user touched it at most this
- * long before. The limit is longer if new sessions were waiting for that touch.
+ * long before. The limit is longer if new encryption sessions were already waiting for that touch.
  */
 const DEVICE_IN_USE_WHEN_OTHER_DISCONNECTS_IF_INPUT_WITHIN_MS = 500;
 /** If the user has not touched this device for this long, they may have changed something on their other device meanwhile. */
@@ -174,7 +174,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
         Math.max(
           silentMs,
           isAwaited
-            ? BEGIN_WAITING_ENCRYPTION_SESSIONS_IF_INPUT_WITHIN_MS
+            ? BEGIN_WAITING_ENCRYPTION_SESSIONS_WHEN_OTHER_DISCONNECTS_IF_INPUT_WITHIN_MS
             : DEVICE_IN_USE_WHEN_OTHER_DISCONNECTS_IF_INPUT_WITHIN_MS,
         )
       )

@@ -24,7 +24,7 @@ export const RECEIPTS_TO_OTHERS_STORAGE_KEY_PREFIX = 'halvex_due_receipts_v1' sa
  * The names under which receipts are kept in local storage. Each is written by one tab only, so that no tab overwrites another's changes:
  * `read` by the tab in which the user reads, `told` and `arrived` by the leading tab.
  */
-const RECEIPTS_TO_OTHERS_STORAGE_KEYS = {
+const DUE_AND_SENT_RECEIPTS_STORAGE_KEYS = {
   /** For each person, the latest message that is covered by a "read" receipt which the gateway has accepted. */
   told: LAST_RECEIPT_KEY,
   read: `${RECEIPTS_TO_OTHERS_STORAGE_KEY_PREFIX}:read`,
@@ -36,7 +36,7 @@ const RECEIPTS_TO_OTHERS_STORAGE_KEYS = {
  * there are more, those that changed longest ago are dropped. More entries are kept for receipts that were sent (`told`), because a
  * receipt whose entry is missing would be sent again.
  */
-const MAX_RECEIPT_ENTRIES: Partial<Record<keyof typeof RECEIPTS_TO_OTHERS_STORAGE_KEYS, number>> = {
+const MAX_RECEIPT_ENTRIES: Partial<Record<keyof typeof DUE_AND_SENT_RECEIPTS_STORAGE_KEYS, number>> = {
   read: 1_000,
   told: 2_000,
 };
@@ -51,20 +51,21 @@ const normalize = (map: unknown): ReceiptMap =>
 
 export function createStoredReceipts() {
   /** Lists of receipts that could not be written, because local storage is full. They are kept in memory. */
-  const unwritten: Partial<Record<keyof typeof RECEIPTS_TO_OTHERS_STORAGE_KEYS, ReceiptMap>> = {};
+  const unwritten: Partial<Record<keyof typeof DUE_AND_SENT_RECEIPTS_STORAGE_KEYS, ReceiptMap>> = {};
   /** A cache of the stored lists of receipts, because every arriving message needs them. */
-  const known: Partial<Record<keyof typeof RECEIPTS_TO_OTHERS_STORAGE_KEYS, { text: string | null; map: ReceiptMap }>> =
-    {};
+  const known: Partial<
+    Record<keyof typeof DUE_AND_SENT_RECEIPTS_STORAGE_KEYS, { text: string | null; map: ReceiptMap }>
+  > = {};
 
-  function load(name: keyof typeof RECEIPTS_TO_OTHERS_STORAGE_KEYS): ReceiptMap {
-    const text = readLocal(RECEIPTS_TO_OTHERS_STORAGE_KEYS[name]);
+  function load(name: keyof typeof DUE_AND_SENT_RECEIPTS_STORAGE_KEYS): ReceiptMap {
+    const text = readLocal(DUE_AND_SENT_RECEIPTS_STORAGE_KEYS[name]);
     if (known[name]?.text !== text) known[name] = { text, map: normalize(parseFields(text ?? '')) };
     return unwritten[name] ?? known[name]!.map;
   }
 
-  function save(name: keyof typeof RECEIPTS_TO_OTHERS_STORAGE_KEYS, map: ReceiptMap) {
+  function save(name: keyof typeof DUE_AND_SENT_RECEIPTS_STORAGE_KEYS, map: ReceiptMap) {
     const text = JSON.stringify(map);
-    const isWritten = writeLocal(RECEIPTS_TO_OTHERS_STORAGE_KEYS[name], text);
+    const isWritten = writeLocal(DUE_AND_SENT_RECEIPTS_STORAGE_KEYS[name], text);
     unwritten[name] = isWritten ? undefined : map;
     if (isWritten) known[name] = { text, map };
   }
@@ -73,7 +74,7 @@ export function createStoredReceipts() {
    * Stores up to which message the user's receipts have to be sent, or were sent. An entry is only replaced by one with a higher id,
    * because a receipt covers all earlier messages.
    */
-  function raiseAll(name: keyof typeof RECEIPTS_TO_OTHERS_STORAGE_KEYS, receipts: ReceiptMap): void {
+  function raiseAll(name: keyof typeof DUE_AND_SENT_RECEIPTS_STORAGE_KEYS, receipts: ReceiptMap): void {
     const map = load(name);
     const news = Object.entries(receipts).filter(([key, upTo]) => upTo > (map[key] ?? 0));
     if (!news.length) return;
@@ -88,11 +89,11 @@ export function createStoredReceipts() {
   return {
     load,
     raiseAll,
-    raise: (name: keyof typeof RECEIPTS_TO_OTHERS_STORAGE_KEYS, key: string, upTo: MessageId): void =>
+    raise: (name: keyof typeof DUE_AND_SENT_RECEIPTS_STORAGE_KEYS, key: string, upTo: MessageId): void =>
       raiseAll(name, { [key]: upTo }),
 
     /** Removes a person's entry from a list, unless it names a message after `upTo`. */
-    removeUpTo(name: keyof typeof RECEIPTS_TO_OTHERS_STORAGE_KEYS, key: string, upTo: MessageId): void {
+    removeUpTo(name: keyof typeof DUE_AND_SENT_RECEIPTS_STORAGE_KEYS, key: string, upTo: MessageId): void {
       const { [key]: due, ...others } = load(name);
       if (due !== undefined && due <= upTo) save(name, others);
     },
@@ -105,10 +106,10 @@ export type StoredReceipts = ReturnType<typeof createStoredReceipts>;
  * Some messages that the user has read may still be stored as unread, so local storage lists their ids. This is how many of these ids are
  * read from there. A conversation never has this many unread messages.
  */
-const MAX_STORED_IDS_OF_MESSAGES_ALREADY_READ = 10_000;
+const MAX_LOADED_IDS_OF_READ_MESSAGES_STILL_STORED_AS_UNREAD = 10_000;
 const seenName = (did: Did) => `${RECEIPTS_TO_OTHERS_STORAGE_KEY_PREFIX}:seen:${did}` as const;
 const seenIn = (name: LocalName) =>
-  readList(readLocalJson(name), MAX_STORED_IDS_OF_MESSAGES_ALREADY_READ, readTime) ?? [];
+  readList(readLocalJson(name), MAX_LOADED_IDS_OF_READ_MESSAGES_STILL_STORED_AS_UNREAD, readTime) ?? [];
 
 /**
  * For each conversation, the messages that the user has read but that may still be stored as unread. Lists the ids of all of them,

@@ -299,7 +299,7 @@ test('a message that was only stored in the outbox when its page closed has the 
   expect([place, shownAt(store.get().conversations[BEA]![0]!)]).toEqual([T + 55_000, T + 55_000]);
 });
 
-test('a message keeps the place of its first attempt, although the full disk had no room for the answer and the page closed', async () => {
+test('if the page closes while the disk is full, a message that the gateway has accepted is not sent again, and keeps the place of its first attempt', async () => {
   const kv = createMemoryKv();
   const closed = outboxHarness(kv);
   closed.world.accepts = () => {
@@ -700,7 +700,7 @@ test('messages keep their order if their page was closed before the gateway’s 
   expect(rows.map(({ id }) => id)).toEqual([T, T + 1]);
 });
 
-test('a photo is shown as sent, even if the page closed after the upload and before it stored the message', async () => {
+test('a photo is sent and shown as sent, even if the page closed right after the upload', async () => {
   const { outbox, store, text } = outboxHarness();
   const waiting = {
     type: 'pending_media_v1',

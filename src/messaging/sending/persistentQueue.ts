@@ -74,8 +74,8 @@ export function createPersistentQueue<J extends QueueJob>(
   const getAll = (): Promise<J[]> => readAll().catch(() => []);
 
   /**
-   * Runs `work`, but only in one tab at a time. If it is already running in this tab or another one, returns null. With `waits`, waits
-   * until the other tab has finished, and then runs `work`.
+   * Runs `work`, unless other work of this queue is still running. If that runs in this tab, returns null. If it runs in another tab, also
+   * returns null or, with `waits`, waits until it has ended, and then runs `work`.
    */
   async function exclusively<T>(work: () => Promise<T>, waits = false): Promise<T | null> {
     if (isRunning) return null;

@@ -14,11 +14,11 @@ export async function getBackupMeta(kv: Pick<Kv, 'get'> = appKv): Promise<Backup
 export const setBackupMeta = (meta: BackupMeta, kv: Pick<Kv, 'update'> = appKv): Promise<unknown> =>
   kv.update('halvex_backup_meta_v1', (stored) => ({ ...readFields(stored), ...meta }));
 
-/** Notes when the user last saved the chats in an archive file. */
+/** Notes when the user last saved the chats in an archive file or a transfer file. */
 export const noteOtherFile = (otherFileAt: number, kv: Pick<Kv, 'update'> = appKv): Promise<unknown> =>
   kv.update('halvex_backup_meta_v1', (stored) => ({ ...readFields(stored), otherFileAt }));
 
-/** When the user last saved the chats, in a backup file or an archive file. 0 if never. */
+/** When the user last saved the chats in a backup file, an archive file or a transfer file. 0 if never. */
 export async function lastFileAt(kv: Pick<Kv, 'get'> = appKv): Promise<number> {
   const stored = readFields(await kv.get('halvex_backup_meta_v1'));
   return Math.max(readTime(stored?.lastRunAt) ?? 0, readTime(stored?.otherFileAt) ?? 0);

@@ -14,7 +14,7 @@ const DELETED_MESSAGES_KEY: LocalKey = 'halvex_deleted_messages_v1';
  * For each conversation, the ids of this many deleted messages are kept one by one. The ids of earlier ones are only kept as ranges, which
  * are needed when an old backup is restored.
  */
-const DELETED_MESSAGE_IDS_KEPT_PER_CONVERSATION = 50;
+const DELETED_MESSAGE_IDS_KEPT_ONE_BY_ONE_PER_CONVERSATION = 50;
 const MAX_DELETED_MESSAGE_ID_RANGES_PER_CONVERSATION = 50;
 
 type Thread = Conversations[Did];
@@ -77,7 +77,7 @@ export function createDeletedMessages() {
   function save() {
     const all = [...byDid].map(([did, one]) => [
       did,
-      write(one, unstored.has(did) ? one.ids.size : DELETED_MESSAGE_IDS_KEPT_PER_CONVERSATION),
+      write(one, unstored.has(did) ? one.ids.size : DELETED_MESSAGE_IDS_KEPT_ONE_BY_ONE_PER_CONVERSATION),
     ]);
     writeLocalJson(DELETED_MESSAGES_KEY, Object.fromEntries(all));
   }
@@ -107,7 +107,9 @@ export function createDeletedMessages() {
       const key = normalizeDid(did);
       const { ids, stretches } = byDid.get(key) ?? NOTHING_DELETED;
       const all = [...new Set([...ids, ...deleted])];
-      const forgotten = all.slice(0, -DELETED_MESSAGE_IDS_KEPT_PER_CONVERSATION).map((id): IdRange => [id, id]);
+      const forgotten = all
+        .slice(0, -DELETED_MESSAGE_IDS_KEPT_ONE_BY_ONE_PER_CONVERSATION)
+        .map((id): IdRange => [id, id]);
       const leftIds = left.map(({ id }) => id);
       byDid.set(key, { ids: new Set(all), stretches: joinRanges([...stretches, ...forgotten], leftIds) });
       unstored.add(key);
@@ -117,7 +119,8 @@ export function createDeletedMessages() {
     /** To be called when the deleted messages of these conversations are gone from the disk. */
     noteGoneFromDisk(dids: readonly Did[]): void {
       const gone = dids.filter((did) => unstored.delete(did));
-      if (gone.some((did) => (byDid.get(did)?.ids.size ?? 0) > DELETED_MESSAGE_IDS_KEPT_PER_CONVERSATION)) save();
+      if (gone.some((did) => (byDid.get(did)?.ids.size ?? 0) > DELETED_MESSAGE_IDS_KEPT_ONE_BY_ONE_PER_CONVERSATION))
+        save();
     },
 
     /** Forgets that these messages were deleted, because the user restores them. */

@@ -12,7 +12,7 @@ import { createLiveRoomPolicy } from './liveRoomPolicy';
 import type { LiveRoomState } from './liveRoomState';
 
 /** How many listeners a live broadcast is assumed to have before the user joins it. This device cannot count them. */
-const PLACEHOLDER_LIVE_BROADCAST_LISTENER_COUNT = 5;
+const ASSUMED_LISTENERS_BEFORE_USER_JOINS_LIVE_BROADCAST = 5;
 
 type Mode = LiveRoomState['mode'];
 type Room = { groupId: GroupId; groupName: string; mode?: Mode };
@@ -89,7 +89,7 @@ export function createLiveRoom({ store }: { store: Store }) {
     },
 
     joinBroadcast({ mode = 'audio', ...room }: Listener): Outcome {
-      const known = getState()?.audienceCount ?? PLACEHOLDER_LIVE_BROADCAST_LISTENER_COUNT;
+      const known = getState()?.audienceCount ?? ASSUMED_LISTENERS_BEFORE_USER_JOINS_LIVE_BROADCAST;
       const permission = policy.canJoinAudience(known);
       if (!permission.allowed) {
         Haptics.warning();

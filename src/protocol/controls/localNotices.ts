@@ -48,18 +48,18 @@ export function parseCallLog(fields: Fields): ({ kind: 'call_log' } & CallLog) |
   return { kind: 'call_log', reason, mode, durMs, err };
 }
 
-const ENCRYPTION_RENEWAL_NOTICE_TYPES = ['peer', 'auto', 'manual', 'elsewhere', 'soft', 'hard'] as const;
+const REASONS_FOR_ENCRYPTION_NOTICE_IN_CHAT = ['peer', 'auto', 'manual', 'elsewhere', 'soft', 'hard'] as const;
 /**
  * Why a chat shows a notice about its encryption. "peer", "auto" and "manual" say who renewed the session: the other person, the app or the
  * user. "elsewhere": a message can only be decrypted on another device of the user. "soft" and "hard" are older values, which the app can
  * still read.
  */
-export type SessionNotice = (typeof ENCRYPTION_RENEWAL_NOTICE_TYPES)[number];
+export type SessionNotice = (typeof REASONS_FOR_ENCRYPTION_NOTICE_IN_CHAT)[number];
 
 export const encodeSessionNoticeControl = (variant: SessionNotice): string => encodeControl('sess', { v: variant });
 
 export function parseSessionNotice(fields: Fields) {
-  const variant = readOneOf(fields.v, ENCRYPTION_RENEWAL_NOTICE_TYPES);
+  const variant = readOneOf(fields.v, REASONS_FOR_ENCRYPTION_NOTICE_IN_CHAT);
   return variant ? { kind: 'session_notice' as const, variant } : null;
 }
 

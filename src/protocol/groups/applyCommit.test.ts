@@ -164,7 +164,7 @@ describe('undoing the actions of a removed member gives nobody new rights', () =
     }
   });
 
-  test('a removed admin cannot keep a wrongly removed member out by adding people until the group is full', () => {
+  test('a wrongly removed member comes back when the admin who did it is removed, even if that admin has filled the group with other people', () => {
     const many = Array.from({ length: 198 }, (_, i): Did => `did:quor:${String(i).padStart(32, 'a')}`);
     const [victim] = many as [Did];
     const fill: GroupChange = { kind: 'add', dids: [DAN], names: [''] };

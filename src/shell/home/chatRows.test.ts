@@ -119,7 +119,7 @@ test('a message that arrived while the gateway’s clock was 40 days ahead is li
   ]);
 });
 
-test('a stranger appears in the chat list only after writing a message', () => {
+test('a stranger is not in the chat list if the chat contains only notices and the user has begun nothing there', () => {
   const contacts = [person(BEA, 'Bea'), person(CAL, 'User cccccc', { unconfirmed: true })];
   const names = (conversations: AppState['conversations']) =>
     rowsOf({ contacts, conversations }).map((row) => row.contact.name);

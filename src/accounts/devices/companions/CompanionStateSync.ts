@@ -30,7 +30,7 @@ const DEVICE_STATE_SYNC_RECORD_ID_PREFIXES: Record<StateType, string> = {
   session_prefs: 'sync_pr_',
 };
 
-const SIMULATED_DEVICE_SYNC_REFUSAL_REASONS = {
+const REASONS_FOR_REFUSING_SYNC_RECORD_OF_SIMULATED_DEVICE = {
   own: 'SELF_DEVICE_IGNORED',
   revoked: 'REVOKED_DEVICE_BLOCKED',
   forged: 'SIGNATURE_VERIFICATION_FAILED',
@@ -63,7 +63,7 @@ export class CompanionStateSyncEngine extends SyncEngine<CompanionStateRecord> {
     const { lamportClock, stateType, sessionId } = record;
     const refused = (reason: string) => ({ applied: false, reason }) as const;
     const doubt = this.doubtAbout(record, secret);
-    if (doubt) return refused(SIMULATED_DEVICE_SYNC_REFUSAL_REASONS[doubt]);
+    if (doubt) return refused(REASONS_FOR_REFUSING_SYNC_RECORD_OF_SIMULATED_DEVICE[doubt]);
     this.localLamportClock = Math.max(this.localLamportClock, lamportClock);
     const why = this.take(record);
     if (why) return refused(why);
