@@ -999,6 +999,22 @@ test('a message that waited for an hour can be unsent right after it was sent, e
   expect([store.get().conversations[BEA]![0]!.recalled, world.relayed.length]).toEqual([true, 2]);
 });
 
+test('a message that was unsent too late is sent to its reader’s new phone before later messages, because a receipt for those covers it', async () => {
+  const { outbox, store, services, world, text } = outboxHarness();
+  store.set('conversations', (all) => setOutgoingStatus(all, BEA, T, 'sent'));
+  const [[former], recall] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
+  world.isOnline = false;
+  const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+  applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
+  await outbox.sendNew({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
+  await outbox.sendNew(text(T + 1));
+  await vi.advanceTimersByTimeAsync(600_000);
+  world.isOnline = true;
+  await outbox.sendAgain(BEA);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(world.relayed.map((one) => decodeEnvelope(one).body)).toEqual([`text ${T}`, `text ${T + 1}`]);
+});
+
 test.each([
   ['the gateway’s answer to the message was lost', 3],
   ['the gateway’s answer to the message had arrived', 1],
