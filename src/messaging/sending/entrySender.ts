@@ -148,7 +148,13 @@ export function createEntrySender({ store, services, now, update, isReady, look,
         continue;
       }
       if (entry.state.name === 'owed' && !batches.maySend(entry, entries)) break;
-      if (await lateChanges.undoOverdue(entry)) continue;
+      if (await lateChanges.undoOverdue(entry)) {
+        // The message that was unsent may be in the outbox again, before these entries. So begin again, unless the full disk has no room for
+        // the undone change.
+        const isUndone = (await look()).entries.every(({ id }) => id !== entry.id);
+        if (isUndone) return [...results, ...(await sendInOrder(did))];
+        continue;
+      }
       inFlight.add(entry.id);
       const sent = await encryptAndSend(entry).catch((error: unknown) => ({ error }));
       if (sent === 'not yet') {

@@ -55,16 +55,20 @@ export function createLateChanges({ store, services, now, update, resending }: D
   const hasReplacedMessage = ({ state }: MessageOutboxEntry, answeredAt: number): boolean =>
     state.name === 'asking' && answeredAt > state.takenLateAt;
 
+  /** Whether a receipt says that a reader has the message that was edited or unsent. */
+  function hasReceipt(entry: MessageOutboxEntry): boolean {
+    const former = changesOf(entry)?.former;
+    const row = former && messageOf(entry, former);
+    const status = row?.reported ?? row?.status;
+    return status === 'delivered' || status === 'read';
+  }
+
   /**
    * Whether no reader ever got the message that the user has unsent. If there is a receipt, a reader has it, even if the gateway does not
    * know it: gateways forget messages after a day, or when they are restored from a copy.
    */
-  function isMessageUnknown(entry: MessageOutboxEntry, answeredAt: number): boolean {
-    const former = changesOf(entry)?.former;
-    const row = former && messageOf(entry, former);
-    const status = row?.reported ?? row?.status;
-    return hasReplacedMessage(entry, answeredAt) && status !== 'delivered' && status !== 'read';
-  }
+  const isMessageUnknown = (entry: MessageOutboxEntry, answeredAt: number): boolean =>
+    hasReplacedMessage(entry, answeredAt) && !hasReceipt(entry);
 
   /** Whether this unsending or edit is too late for its readers, if the gateway accepted it at `answeredAt`. */
   function isLate(entry: MessageOutboxEntry, answeredAt: number): boolean {
@@ -124,12 +128,18 @@ export function createLateChanges({ store, services, now, update, resending }: D
 
   /**
    * Notes that this unsending or edit came too late. If later changes of the message are undone too, they restore the version from before
-   * this one. Returns true if this change must be undone now.
+   * this one. Returns true if this change must be undone now, and false if the gateway has to be asked first whether it has the message.
    */
-  function markTooLate(entry: MessageOutboxEntry, entries: Entries, takenAt: number): boolean {
+  function markTooLate(entry: MessageOutboxEntry, entries: Entries, takenAt: number, mayAsk = true): boolean {
     const former = changesOf(entry)?.former;
-    const marked = next(entry, { name: 'too late', at: takenAt });
-    if (!former || !marked) return false;
+    if (!former) return false;
+    // Don't ask about a message that a reader is known to have. The question is a second unsending, and a gateway that doubts its clock
+    // would make readers accept it.
+    const isKnown = former.takenAt !== undefined && hasReceipt(entry);
+    // Without the envelope id of the message, the unsending is undone immediately.
+    const late = mayAsk && !isKnown ? entry : ({ ...entry, changes: { former } } as MessageOutboxEntry);
+    const marked = next(late, { name: 'too late', at: takenAt });
+    if (!marked) return false;
     entries[entry.id] = marked;
     if (marked.state.name !== 'late') return false;
     for (const { changes } of changesAfter(entry, former, entries)) changes.former = former;
@@ -215,10 +225,7 @@ export function createLateChanges({ store, services, now, update, resending }: D
       if (stored.state.name === 'late') return stored;
       // The message itself was not sent yet, so its unsending or edit cannot be too late: the gateway will get it right after the message.
       if (entries[former.id]) return undefined;
-      // With the envelope id of the message, the app would first ask the gateway whether it has that message. Without the id, the unsending
-      // is undone immediately.
-      const withoutEnvelope = { ...stored, changes: { former } } as MessageOutboxEntry;
-      return markTooLate(withoutEnvelope, entries, now()) && entries[entry.id];
+      return markTooLate(stored, entries, now(), false) && entries[entry.id];
     });
     if (overdue) await undo(overdue);
     return Boolean(overdue);

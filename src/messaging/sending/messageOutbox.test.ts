@@ -985,6 +985,21 @@ test.each([
   },
 );
 
+test('the gateway is not asked about a message that was unsent too late if its reader has confirmed it', async () => {
+  const { outbox, store, services, world, text } = outboxHarness();
+  // The reader began a new session before their receipt arrived, so the message was just being sent again.
+  await outbox.enqueue({ ...text(T), state: { name: 'sealed', envelope: { id: 'again' } as CipherEnvelope } });
+  services.stateSaver.changeMessages([{ did: BEA, id: T, to: { takenAt: T, status: 'delivered' } }]);
+  const [[former], recall] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
+  const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+  applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
+  world.accepts = () => T + 180_000;
+  await outbox.sendNew({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(world.relayed).toEqual([recall]);
+  expect(store.get().conversations[BEA]![0]!.recalled).toBeUndefined();
+});
+
 test('a message that waited for an hour can be unsent right after it was sent, even if the gateway has forgotten the message', async () => {
   const { outbox, store, services, world, text } = outboxHarness();
   await outbox.enqueue(text(T));
@@ -1000,6 +1015,22 @@ test('a message that waited for an hour can be unsent right after it was sent, e
   await outbox.sendNew({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
   await vi.advanceTimersByTimeAsync(60_000);
   expect([store.get().conversations[BEA]![0]!.recalled, world.relayed.length]).toEqual([true, 2]);
+});
+
+test('a message that was unsent too late is sent to its reader’s new phone before later messages, because a receipt for those covers it', async () => {
+  const { outbox, store, services, world, text } = outboxHarness();
+  store.set('conversations', (all) => setOutgoingStatus(all, BEA, T, 'sent'));
+  const [[former], recall] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
+  world.isOnline = false;
+  const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+  applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
+  await outbox.sendNew({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
+  await outbox.sendNew(text(T + 1));
+  await vi.advanceTimersByTimeAsync(600_000);
+  world.isOnline = true;
+  await outbox.sendAgain(BEA);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(world.relayed.map((one) => decodeEnvelope(one).body)).toEqual([`text ${T}`, `text ${T + 1}`]);
 });
 
 test.each([
