@@ -299,7 +299,7 @@ export function createGroups(deps: Deps) {
   /**
    * Sends new commits to the members who are connected to this gateway, including earlier ones that they missed. If the database has lost
    * the last commits, it gives their numbers to new ones. So a commit also counts as new if it was accepted after the last one that was
-   * sent, whatever its number is.
+   * sent, even if its number is not higher.
    */
   async function sendNewCommits(groupId: GroupId, seq: number, takenAt: number) {
     const last = lastSent.get(groupId) ?? { seq: seq - 1, at: Number.MAX_SAFE_INTEGER };

@@ -110,7 +110,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
     entry.deletedBy.push(person.name);
   };
 
-  /** Adds a reaction to the newest message, whoever wrote it. */
+  /** Adds a reaction to the newest message, which may be the user's own or another person's. */
   async function reactToNewest(person: Device, page: Page, room: Room, emoji: string) {
     const newest = await newestOf(person, page, room);
     if (!newest) return;

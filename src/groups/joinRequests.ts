@@ -60,7 +60,7 @@ export async function takeJoinRequest(
     );
   else console.warn('[Groups] not let in:', verdict, senderDid, groupId);
   // A request with a wrong token gets no answer, so that nobody can learn anything by guessing tokens. Only removed people were answered
-  // above, whatever their token.
+  // above, even with a wrong token.
   const wasLink = verdict === 'the link does not count, or no longer' && groupLogs.knowsLinkToken(groupId, token);
   const isFull = verdict === 'full' || undefined;
   if (wasLink || isFull)

@@ -14,8 +14,8 @@ const MAX_STORED_FEED_NOTICES = 100;
 export const MAX_CHARS_OF_ALL_STORED_POSTS = 1_500_000;
 const MAX_CHARS_OF_ALL_STORED_FEED_NOTICES = 300_000;
 /**
- * The posts, comments or notices of one person may fill this share of the storage space. If the storage is full, whatever exceeds this
- * share is deleted first.
+ * The posts, comments or notices of one person may fill this share of the storage space. If the storage is full, data that exceeds
+ * this share is deleted first.
  */
 const MAX_FEED_STORAGE_SHARE_PER_PERSON_IF_FULL = 1 / 3;
 /** This share of the storage space is reserved for the newest posts of friends, even if the user's own posts are large. */

@@ -19,7 +19,7 @@ const FILE_EXTENSIONS_ALLOWED_FOR_SENDING = [
   ...['.mp3', '.m4a', '.ogg', '.wav', '.webm', '.mp4'],
 ];
 
-/** Formats of videos from cameras. Such videos are always sent from device to device, whatever their size. */
+/** Formats of videos from cameras. Such videos are always sent from device to device, even small ones. */
 const CAMERA_VIDEO_TYPES = ['video/quicktime', 'video/x-matroska', '.mov', '.mkv'];
 
 /** The file types for the `accept` attribute of file inputs. */

@@ -156,7 +156,7 @@ export function createPresenceGuard({ store, services, now, random = Math.random
     },
 
     /**
-     * Called when the user signs out. Resolves all promises of `whenMayAnswer`. Whatever their callers then try to send fails, because
+     * Called when the user signs out. Resolves all promises of `whenMayAnswer`. The callers then try to send their signals, which fails, because
      * there is no connection.
      */
     stop(): void {
