@@ -122,7 +122,7 @@ const keptFiles = ({ page }: Person) =>
     return [...names, ...keys.result.map(String).filter((key) => /^halvex_media_(cache|outbox)_v1:/.test(key))];
   });
 
-test('the file of a photo is deleted when the photo disappears, is unsent, or its chat is deleted', async () => {
+test('a photo’s file is deleted from the reader’s device when the photo disappears or is unsent, or when the reader deletes the chat', async () => {
   const sendPhoto = async (name: string) => {
     await attach(ada.page, 'Photos', {
       name: `${name}.png`,

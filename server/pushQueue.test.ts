@@ -71,7 +71,7 @@ test('push services that never answer delay nobody, and are tried less and less 
   expect(ended()).toBe(1 + 1_990 + 50 + 1 + 60);
 });
 
-test('slow pushes for thousands of accounts in one network do not delay the calls of others', async () => {
+test('if calls from one network cause a thousand slow pushes, pushes about messages and calls from other networks are not delayed', async () => {
   const { add, posts, names, settle } = start();
   for (const host of ['good', 'slow']) add('ann', host);
   for (const post of posts.splice(0)) post.answer();

@@ -26,7 +26,7 @@ afterEach(async () => {
   await wipe();
 });
 
-test('an account whose stored record is encrypted with its seed needs the seed only at the first start', async () => {
+test('an account that an older version encrypted with its seed needs the seed only once, because the app then encrypts it with another key', async () => {
   const engine = createCryptoEngine({ random: randomBytes, now: Date.now });
   const { did } = JSON.parse(engine.import_private_key(TEST_ACCOUNT_SEED, 'Ann'));
   const salt = randomBytes(16);

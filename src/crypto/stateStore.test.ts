@@ -85,7 +85,7 @@ test.each(onlyRead)(
   },
 );
 
-test('unreadable stored records are skipped, except for the identity, which can only be restored from a seed', async () => {
+test('unreadable stored records are skipped, but an unreadable identity is an error unless the seed is given', async () => {
   const ann = accountWithPeers();
   const kv = createMemoryKv<CryptoRecordKey>();
   const store = createStateStore({ kv, subtle, now });

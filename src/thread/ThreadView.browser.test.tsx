@@ -192,7 +192,7 @@ test('after the user has edited a message, the edit is sent, and their unfinishe
   await expect.element(field).toHaveValue('a draft');
 });
 
-test('if a group mutes the user while they record a voice note, the recording continues, and the note is kept without being sent', async () => {
+test('if a group mutes the user while they record a voice note, the recording continues, and the note is kept in the chat with a "Resend" button', async () => {
   const { store, rows } = open({}, GROUP_DID);
   // The app only sends voice notes after it has loaded the stored messages.
   store.set('storedStateLoaded', true);

@@ -116,7 +116,7 @@ test.each(endings)(
   },
 );
 
-test('a user who cannot start the app and forgot the password keeps the chats by entering the recovery phrase', async () => {
+test('if the storage does not respond and the user restores the account by recovery phrase with a new password, the chats are kept', async () => {
   const ann = await createAnn();
   // The user sees the sign-in screen, because the storage did not respond.
   let page = await ann.device.start(undefined, { running: () => null });

@@ -50,7 +50,7 @@ test('after a gateway has moved to PostgreSQL, its users still have all of their
   expect(await opened.json()).toMatchObject({ encrypted_blob: 'a\ufffdb' });
 });
 
-test("a data folder that turned out to be damaged while it moved to PostgreSQL is checked again at the gateway's next start", async () => {
+test('if the move to PostgreSQL fails because the SQLite file is damaged, the gateway checks that file at its next start, and refuses to run with it', async () => {
   const folder = temporaryFolder();
   const url = await createDatabase(inject('postgresUrl')!);
   await (await runGateway({ dataDir: folder, databaseUrl: undefined })).stop();

@@ -54,7 +54,7 @@ test("a user's phone receives missing contacts from the user's laptop, and the l
   await eventually(() => expect(laptop.thread(BEA)).toMatchObject([{ text: 'from the phone', isSelf: true }]));
 });
 
-test('a former device that still has the key of the account cannot fake messages of its owner', async () => {
+test('a former device that still has the account’s key can add neither messages nor contacts to the owner’s present device', async () => {
   const owner = await start();
   const former = await start(await owner.services.session!.crypto.exportPrivateKey());
   // The owner's device publishes its keys last, so that other people encrypt messages for it and not for the former device.

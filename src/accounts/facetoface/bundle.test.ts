@@ -45,7 +45,7 @@ test('an account from another device is refused if one of its chunks is missing,
 
 const RECOVERY_PHRASE = 'test test test test test test test test test test test junk';
 
-test('an account that arrives from another device is stored with all its data, and only friends are counted as contacts', async () => {
+test('all data of an account that arrives from another device is stored, but only friends count towards the reported number of contacts', async () => {
   const did = (digits: string) => `did:quor:${digits.repeat(16)}`;
   const group = 'did:quor:group:trip';
   const row = { id: 1, sender: 'Ben', senderDid: did('b1'), text: 'hello', time: '12:00', isSelf: false };

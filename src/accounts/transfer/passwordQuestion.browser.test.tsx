@@ -61,7 +61,7 @@ test('the recovery phrase stays hidden if the user unchecks that they are alone 
   await expect.element(button('Show my 12 recovery words')).toBeEnabled();
 });
 
-test('the question for the account password closes if the file password becomes too short or the user is no longer alone', async () => {
+test('the question for the account password closes if the user shortens the file password too much, or unchecks that nobody else can see the screen', async () => {
   show(<AccountTransferPanel />);
   const filePassword = page.getByLabelText('Password (min 8 characters)');
   await filePassword.fill('over the hills');

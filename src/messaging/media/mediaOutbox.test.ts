@@ -139,7 +139,7 @@ test('an upload that is cancelled and restarted while a chunk is on its way keep
   expect(opened.map(([first]) => String.fromCharCode(first!))).toEqual(['a', 'b', 'c']);
 });
 
-test('a photo is stored as it was chosen, but only the smaller version is sent, also after a restart', async () => {
+test('if the app restarts before it has made a chosen photo smaller, it does so then, and sends only the smaller version', async () => {
   const kv = createMemoryKv();
   const sent: string[] = [];
   const bodies: string[] = [];

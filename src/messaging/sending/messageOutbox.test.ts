@@ -266,7 +266,7 @@ test('a message that was sent over a failing connection has the same place in th
   }
 });
 
-test('a message that waited for a connection has a place in the chat that does not depend on the gateway’s clock', async () => {
+test('a message that waited for a connection is sorted by the time at which its writer’s device sends it, even if the gateway’s clock is a minute ahead', async () => {
   for (const lateMs of [20, 4_000, 100_000]) {
     vi.setSystemTime(T);
     const { outbox, store, world, text } = outboxHarness();
@@ -957,7 +957,7 @@ test.each([
   // The reader has confirmed the message, so the gateway must have had it.
   ['has forgotten the message', 90_000_000, undefined, 'delivered' as const],
 ])(
-  'the gateway’s answer decides whether an unsending is undone: the gateway %s, and the unsending is sent after %i ms',
+  'a message that the user unsent offline appears again only if the gateway got it more than two minutes before the unsending: the gateway %s, and the unsending is sent after %i ms',
   async (_what, lateMs, takenAt, said?: 'delivered', isInTime = takenAt === undefined && !said) => {
     const { outbox, store, services, world, text } = outboxHarness();
     const rows = () => store.get().conversations[BEA]!;
@@ -1036,7 +1036,7 @@ test('a message that was unsent too late is sent to its reader’s new phone bef
 test.each([
   ['the gateway’s answer to the message was lost', 3],
   ['the gateway’s answer to the message had arrived', 1],
-])('a message that was unsent too late still reaches a reader who has begun a new session: %s', async (what, times) => {
+])('a message unsent too late is sent again to a reader who has begun a new session: %s', async (what, times) => {
   const { outbox, store, services, world, text } = outboxHarness();
   const isConfirmed = what === 'the gateway’s answer to the message had arrived';
   if (isConfirmed) store.set('conversations', (all) => setOutgoingStatus(all, BEA, T, 'sent'));

@@ -83,7 +83,7 @@ test.each([
     1,
   ],
 ])(
-  'a new message causes a sound and a notification, unless the user is in a call or has muted the chat: %s',
+  'a new message causes a sound and a notification, but not during a call, nor in a muted chat unless it mentions the user: %s',
   (_what, state, did, isMentioned, count) => {
     const { shown, playSound, arrive } = start(state);
     arrive(did, T, isMentioned);

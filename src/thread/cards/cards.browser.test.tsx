@@ -77,7 +77,7 @@ test('a contact card offers to send a friend request, but adds no friend by itse
   await expect.element(page.getByRole('button', { name: 'Add friend' })).not.toBeInTheDocument();
 });
 
-test('a message from another person cannot claim that the user accepted money', async () => {
+test('if another person’s message says that the user took a red packet (gift of money), the chat says that this person took it', async () => {
   const claim = { type: 'red_packet_claim_v1', packetId: 'p', claimerDid: ME, amount: 9, senderName: 'Dan' };
   show(JSON.stringify(claim));
   await expect.element(page.getByText("🧧 Beatrice claimed Dan's red packet")).toBeVisible();

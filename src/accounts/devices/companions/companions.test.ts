@@ -166,7 +166,7 @@ test('sync records from another device are refused if they are outdated, forged 
   expect(phone.applyIncomingSync(laptop.createDraftSync(origin, BEA, 'x'), 'other')).toMatchObject({ applied: false });
 });
 
-test('a snapshot of groups adds missing groups and members, and is refused with a wrong key or after it expired', () => {
+test('a device adds missing groups and members from the snapshot of another device, but refuses a snapshot whose signature is wrong or that has expired', () => {
   const record = {
     id: GROUP_DID,
     name: 'Trip',
