@@ -191,7 +191,7 @@ test('if a user deletes a post and writes a comment offline, friends see both ch
   await (await appIn(ada.page)).evaluate(({ store }) => store.set('openSheets', []));
 });
 
-test("a channel holds the user's own notes in all tabs, is never sent to the gateway, and does not return after it was deleted", async () => {
+test("the user's own notes in a channel show in all tabs and never reach the gateway, and a deleted channel does not come back", async () => {
   const page = await ada.context.newPage();
   await page.goto(app.origin);
   const first = (at: Page) => at.getByRole('main').getByRole('listitem').first();

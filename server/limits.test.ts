@@ -242,7 +242,7 @@ test('a client has to wait while the database works on too many of its frames, b
   expect(done).toHaveLength(5);
 });
 
-test('a short frame that the database still works on counts once for its address, and a long one more often', () => {
+test('a short frame that the database still works on counts as one frame of its IP address, and a long one as several frames', () => {
   const memory = { add() {}, less() {}, end() {} };
   const all = createTally();
   const pending = createPendingFrames({ address: '192.0.2.1', all, memory, onDone() {}, onFailed() {} });
@@ -398,7 +398,7 @@ test('if files and backups have filled their part of the disk, there is still sp
   ]);
 });
 
-test('stored texts count by their bytes and not by their characters, also when they are replaced', async () => {
+test('stored texts count by their bytes and not by their characters, and so do the older texts that they replace', async () => {
   const gateway = await runGateway({ textQuotaBytes: 10_000 });
   const ann = await connectTestClient(gateway.origin);
   const wide = '€'.repeat(3_000);

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { fingerprint } from '../credentials';
 import { createAcceptedEnvelopes } from './acceptedEnvelopes';
 
-test('the gateway recognises an envelope that is sent again, also after it has accepted and forgotten thousands of others', () => {
+test('the gateway recognises a repeated envelope as long as it remembers the first one, however many others it has forgotten', () => {
   const accepted = createAcceptedEnvelopes(10_000);
   const list = new Map<number, string>();
   for (let time = 1; time <= 20_000; time++) {

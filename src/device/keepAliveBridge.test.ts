@@ -64,7 +64,7 @@ test('a listener hears of taps on call notifications until it unsubscribes', asy
   expect(heard).toEqual([{ action: 'accept' }]);
 });
 
-test('if the phone’s system has killed the background service, the user is told only once', () => {
+test('if the phone’s system kills the background service, the user is told of each kill only once', () => {
   expect(KeepAliveBridge.getUnacknowledgedKillDelta(5)).toBe(5);
   KeepAliveBridge.acknowledgeKills(3);
   expect([5, 2, 0].map(KeepAliveBridge.getUnacknowledgedKillDelta)).toEqual([2, 0, 0]);

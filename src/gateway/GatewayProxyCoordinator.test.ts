@@ -49,7 +49,7 @@ const sorted = (texts: string[]) => [...texts].sort((a, b) => Number(a) - Number
 
 describe('a tab that sends through the leading tab', () => {
   test.each(['send', 'deliver'])(
-    'no message is lost when the leading tab is killed and another tab takes the lead (sent by: %s)',
+    'if the leading tab is killed and another tab takes the lead, no message of that other tab is lost (its way of sending: %s)',
     async (way) => {
       const { leader, follower, received, write } = await setUp();
       const tab = follower();

@@ -427,7 +427,7 @@ test('after a restart, a group that was not saved in the contact list is back th
   }
 });
 
-test('a stranger can add a user to at most twenty groups in which the user has not written', async () => {
+test('each stranger can add the user to at most twenty groups in which the user has not written', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const eve = await people.start('Eve');
   await eve.connect();

@@ -124,7 +124,7 @@ test('an admin who was removed cannot use their old rights after the gateway was
   expect(groupOf(bob, lab)?.split).toMatchObject({ held: 0, missing: 1 });
 });
 
-test('if the gateway loses a removal that was made by a modified app, other members send it again, and no other change has to wait for it', async () => {
+test("if the gateway loses a removal and the remover's modified app does not send it again, other members' apps do, and later changes do not wait for it", async () => {
   const dataDir = temporaryFolder();
   const { users, restart } = await meet(dataDir, ['Ann', 'Bob', 'Cal']);
   const [ann, bob, cal] = users as [TestUser, TestUser, TestUser];

@@ -128,7 +128,7 @@ const cases = Object.keys(ways).flatMap((way) =>
 );
 
 test.each(cases)(
-  'a message that %s and is then %s looks the same to both people, even if the page closes at any moment and %s has to finish the work',
+  'a changed message looks the same to both people, even if the page closes at any moment during the change: a message that %s is %s, and %s finishes the work',
   async (way, change, next) => {
     for (const { writes, isFull, hours } of moments) {
       const when = `after ${writes} writes${isFull ? ', for which there was no room at first' : ''}; ${hours} hours later`;

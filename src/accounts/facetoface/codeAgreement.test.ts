@@ -33,7 +33,7 @@ test('while an account moves, both devices show the same six digits, the old dev
   expect(fresh.seen).toHaveLength(2);
 });
 
-test('an attacker cannot choose the six digits of the old device by trying many random numbers', async () => {
+test('an attacker in the place of the new device cannot make the old device show digits of their choice by trying many random numbers', async () => {
   const [ATTACKS, TRIES_PER_ATTACK] = [20, 300];
   let hits = 0;
   for (let i = 0; i < ATTACKS; i++) {

@@ -25,7 +25,7 @@ async function twoFriends() {
   return { ann, bob };
 }
 
-test('the old device sends nothing while its account moves, and afterwards only what its user sends by hand', async () => {
+test('the old device sends nothing while its account moves, and if the user then stays on it, only what they send by hand', async () => {
   const { ann, bob } = await twoFriends();
   const { messageSender, messageOutbox, scheduledMessages } = ann.services;
   const actions = createMessageActions({ ...ann, now: Date.now });

@@ -113,7 +113,7 @@ describe('people can write to somebody who is offline by their published prekeys
     expect(() => restarted(ben, '{"sessions":{}}').engine.decrypt(envelope)).toThrow('session not established');
   });
 
-  test('the first message of a session can still be decrypted after four weeks, and 7 days after that its one-time key is deleted', () => {
+  test('the first message of a session can still be decrypted after four weeks, and its one-time key is deleted 7 days after that decryption', () => {
     const envelope = greet(ann, ben);
     for (let week = 0; week < 4; week++) {
       time += 7 * DAY;

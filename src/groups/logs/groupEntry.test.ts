@@ -375,7 +375,7 @@ test('a removed member cannot add people to a group by signing a new commit in t
   expect(shownRecord(entry, bea)?.members).toEqual([ada, bea]);
 });
 
-test('if an admin repeats an old removal that the gateway lost, the people whom the removed member had added are removed, too', () => {
+test('if the gateway lost a removal and an admin repeats it, the people whom the removed member had added before are removed again, too', () => {
   const [ada, bea, cal, dan] = TEST_PEOPLE_DIDS as [Did, Did, Did, Did];
   const made: ReadCommit[] = [];
   const add = (did: Did, change: GroupChange) => {

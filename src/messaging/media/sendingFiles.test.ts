@@ -98,7 +98,7 @@ test('a photo in a disappearing message is deleted when its time is over, even i
   expect(rowOf(back, ann)).toBeUndefined();
 });
 
-test('a file sent before all messages have loaded is sent afterwards, and an interrupted voice note is shown as not sent', async () => {
+test('a file that is sent before all messages have loaded goes out once they have, and a voice note whose recording was interrupted is shown as not sent', async () => {
   const [ann, bob] = await twoFriends();
   const { session, attachments } = ann.services;
   ann.store.set('storedStateLoaded', false);

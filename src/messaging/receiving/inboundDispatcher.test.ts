@@ -808,7 +808,7 @@ describe('a message that cannot be decrypted', () => {
     }
   });
 
-  test('an undecryptable message that came while the app was offline begins a new session after the next login, even if the clock changes', async () => {
+  test('an undecryptable message that arrives just before the connection breaks begins a new session after the next login, even if the clock changes', async () => {
     const { services, receive, delivery, settle, relayed, world } = open();
     const { otherDevice } = services;
     const again = delivery(BEA, broken);
@@ -944,7 +944,7 @@ describe('friend requests', () => {
     expect(told).toEqual([]);
   });
 
-  test('a person who has written to the user but is no friend has to send a friend request like any stranger', async () => {
+  test('a person who has written to the user before does not become a friend until the user accepts their friend request', async () => {
     const { store, services, bundles, receive, delivery, relayed } = open({
       contacts: [person(did, 'User', { unconfirmed: true })],
     });

@@ -1133,7 +1133,7 @@ test.each([
   ['edited once more', 'too late'],
   ['edited once more', 'too late, from a page that closed before it stored that'],
 ] as const)(
-  'an edit that waits is not sent if the message is then %s, and the writer sees the same text as the readers (the later change comes %s)',
+  'an edit that waits is not sent if the message is then %s, and the writer sees the same text as the readers (measured by the time limit for changes, the last change is sent %s)',
   async (what, when) => {
     const { outbox, store, services, world } = outboxHarness();
     const row = () => store.get().conversations[BEA]![0]!;
