@@ -271,7 +271,7 @@ test('a changed contact list is refused if the device had not read the newest on
   expect((await fetch(`${gateway.origin}/quorid/vault/people`)).status).toBe(401);
 });
 
-test('wrong guesses at a password do not lock out the account’s owner', async () => {
+test('wrong guesses at a password do not lock out the account’s owner in a network where they have logged in before', async () => {
   const gateway = await runGateway({ trustedProxies: ['127.0.0.1'] });
   const ann = await connectTestClient(gateway.origin);
   await ann.post('/quorid/vault/put', { quor_id: 'fern', did: ann.did, auth_token: 'right', encrypted_blob: 'one' });

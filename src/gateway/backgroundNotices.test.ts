@@ -60,7 +60,7 @@ describe('the phone’s background service', () => {
     ['there is no token', 'wss://a.example/ws', null, []],
     ['the connection is not encrypted', 'ws://127.0.0.1/ws', 'T', []],
   ])(
-    "after the gateway has refused the phone's background service, it logs in again only with a token and over an encrypted connection: %s",
+    "after the gateway has refused the login of the phone's background service, the app gives the service a login token if it has one and the connection is encrypted: %s",
     async (_what, url, token, tokens) => {
       const { check, synced } = setUp({ authFailReason: 'expired', token });
       await check(url);

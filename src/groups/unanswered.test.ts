@@ -64,7 +64,7 @@ test('a user whom strangers have added to a group sends nothing that others noti
   await eventually(() => expect(texts(ann, lab)).toContain('Are you there?'));
 });
 
-test('neither a forged invite link nor the false owner named in it can keep a user out of a group', async () => {
+test('a user can join a group by its true invite link, even if the false owner named in a forged link has refused them', async () => {
   const [ann, bob, mal] = await people.friends('Ann', 'Bob', 'Mal');
   const lab = await createGroup(bob, 'Lab', []);
   const link = bob.services.groupActions.inviteUrl(groupOf(bob, lab)!)!;

@@ -117,7 +117,7 @@ test('of an invitation to a group that this app is too old for, only a short not
   expect(rows()[0]!.text.length).toBeLessThan(100);
 });
 
-test('of a group invitation with a lot of additional data, only a short notice is stored', async () => {
+test('if an invitation to a group contains a lot of additional data, the app stores only a short notice of it', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const { crypto } = bob.services.session!;
   const encrypt = crypto.encrypt.bind(crypto);

@@ -19,7 +19,7 @@ test.each([
   ['an hour', HOUR_MS, 'the page stays open'],
   ['ten years', 87_600 * HOUR_MS, 'the page is reloaded'],
 ])(
-  'reading a message from a time when the clock was %s ahead does not mark later messages as read',
+  'if a message is read that was written while its writer’s clock was %s ahead, the writer’s later messages do not count as read',
   async (_, ms, page) => {
     let aheadMs = ms;
     const now = () => Date.now() + aheadMs;

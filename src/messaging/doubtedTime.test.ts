@@ -12,7 +12,7 @@ const HOUR_MS = 3_600_000;
 let aheadMs = 0;
 const { start } = testPeople({ clock: () => Date.now() + aheadMs });
 
-test('a reader who was offline sees messages in the same order as their writer, with all edits that were made within the time limit', async () => {
+test("if the gateway's clock was an hour ahead while a reader was offline, the reader sees the same messages as their writer, in the same order and with all edits", async () => {
   const disk = createTestDisk();
   const [ann, bob] = [await start('Ann'), await start('Bob', { disk })];
   ann.store.set('contacts', [person(bob.did, 'Bob')]);

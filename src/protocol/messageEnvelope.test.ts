@@ -31,7 +31,7 @@ test.each<[message: RichMessage, text: string]>([
   expect(envelopeExpiry(text)).toBe(message.expireAt);
 });
 
-test('a message that is too long is cut and keeps its id', () => {
+test('a received message that is too long is cut and keeps its id', () => {
   const [long, whole] = [
     '漢'.repeat(1_000_000),
     encodeRichMessage({ body: 'x'.repeat(MAX_MESSAGE_TEXT_LENGTH), id: 7, reply }),

@@ -99,7 +99,7 @@ test("the safety number can be compared by scanning the other device's QR code",
   expect(store.get().verifiedPeers[BEA]?.digits).toBe(SAFETY_NUMBER_WITHOUT_SPACES);
 });
 
-test('without a connection, no new encrypted session begins, and the sheet for the safety number says why', async () => {
+test('without a connection, the user cannot reset the encrypted session, and the sheet for the safety number says why', async () => {
   const { reset } = open();
   await button('Re-calibrate Private Channel').click();
   await button('Confirm reconnect').click();

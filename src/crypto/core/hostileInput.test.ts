@@ -71,7 +71,7 @@ const attempt = (run: () => unknown): unknown => {
   }
 };
 
-test('if an attacker changes a message or key bundle, it is refused, changes no state, and the error reveals nothing', {
+test('if an attacker changes a message or key bundle, it is refused, all sessions stay unchanged, and the error contains neither keys nor decrypted text', {
   timeout: 3_600_000,
 }, () => {
   ben.engine.take_changes();

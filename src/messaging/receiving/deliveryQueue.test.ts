@@ -120,7 +120,7 @@ test('if a friend’s envelopes take long to decrypt, the next one waits only fo
   }
 });
 
-test('a delivery that waits for something does not hold up others, and one that arrives twice while it waits is processed once', async () => {
+test('a stuck delivery holds up the next ones for at most five seconds, and a duplicate of a delivery that still waits in the queue is ignored', async () => {
   const { come, begun } = openPage();
   come(DAN, 'dan1', 'dan2');
   come(DAN, 'dan2');

@@ -561,7 +561,7 @@ test('a delivery that keeps failing while others are stored is retried alone, wi
   expect(forceReconnect).not.toHaveBeenCalled();
 });
 
-test('while a message cannot be decrypted, later ones of its sender wait, and no receipt covers it', async () => {
+test('while a message cannot be decrypted because the disk is full, later ones of its sender wait, and no receipt covers it', async () => {
   const { store, receive, delivery, settle, sent, world, saveToDisk } = open();
   const decrypt = world.decrypt;
   let isFull = true;
@@ -975,7 +975,7 @@ describe('friend requests', () => {
     },
   );
 
-  test('a declined friend request disappears, and contacts stay as they are', async () => {
+  test('if a person declines the user’s friend request, the request disappears, and the contacts stay as they are', async () => {
     const { store, receive, delivery } = open({ friendReqs: [asked, { ...asked, did: BEA }] });
     await receive(delivery(did, request('decline')));
     expect(store.get()).toMatchObject({ contacts: [{ did: BEA }], friendReqs: [{ did: BEA }] });

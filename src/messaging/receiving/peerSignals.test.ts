@@ -161,7 +161,7 @@ test('the user’s typing is not shown to strangers, groups or the assistant', a
   expect(sentKinds()).toEqual([]);
 });
 
-test('a new timer for disappearing messages is stored, noted in the conversation, and sent to the other people there', async () => {
+test('if the user sets a new timer for disappearing messages, it is stored, noted in the conversation, and sent to the other people there', async () => {
   const { store, signals, sent } = open({
     contacts: [
       person(BEA, 'Bea'),

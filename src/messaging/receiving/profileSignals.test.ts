@@ -115,7 +115,7 @@ test('if the user’s profile cannot be sent while the device is offline, it is 
   expect(sentKinds()).toEqual(['Bea profile']);
 });
 
-test('if a friend’s keys cannot be fetched, only this friend gets the user’s profile again ten minutes later', async () => {
+test('if a friend’s keys cannot be fetched, this friend gets the user’s profile ten minutes later, and the others do not get it again', async () => {
   const { signals, world, sentKinds } = open({ contacts: [person(BEA, 'Bea'), person(CAL, 'Cal')] });
   world.keyless = BEA;
   await signals.broadcastProfile();

@@ -38,7 +38,7 @@ test('a new channel has only its creator as subscriber, who may write even after
   expect(ChannelStore.loadChannels()).toEqual([]);
 });
 
-test('every tab shows channels that another tab created, and no deleted ones', () => {
+test('a channel that another tab creates appears in this tab, too, and a deleted channel does not come back', () => {
   const notes = create('Notes');
   const store = messagingStore({ contacts: [person(CAL, 'Cal')] });
   followChannels({ store, services: {} as never });

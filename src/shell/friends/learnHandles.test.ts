@@ -3,7 +3,7 @@ import type { Services } from '../../foundation/app';
 import { BEA, CAL, GROUP_DID, messagingStore, person } from '../../messaging/testing/fixtures';
 import { learnHandles } from './learnHandles';
 
-test('after each login, the app looks up the handles of friends whose handles it does not know, a few at a time', async () => {
+test('when friends with unknown handles are added to the contact list, the app looks up their handles, a few at a time', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const store = messagingStore({ contacts: [person(BEA, 'Bea'), person(GROUP_DID, 'Hikers', { isGroup: true })] });
