@@ -45,7 +45,7 @@ test('a call can be started immediately in a tab that is not leading; that tab t
   await hangUp(first, ben.page);
 });
 
-test('a call can still be answered if another tab takes the lead while the call rings', async () => {
+test('if another tab takes the lead while a call rings, the call can still be answered in the tab that rings', async () => {
   await call(ben.page);
   const accept = callOn(first).getByRole('button', { name: 'Accept' });
   await accept.waitFor();

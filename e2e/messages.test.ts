@@ -319,7 +319,7 @@ test('if the connected tab freezes, the tab that the user looks at takes over', 
   await frozen.close();
 });
 
-test("a stranger's message creates a chat and a friend request, and the stranger learns nothing about the user", async () => {
+test("a stranger who sends a friend request and a message is not a friend yet, and the user's app answers only with a receipt", async () => {
   const eve = await app.newUser('eve_p');
   const adasApp = await appIn(ada.page);
   const did = await adasApp.evaluate(({ store }) => store.get().myIdentity!.did);

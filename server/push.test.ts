@@ -348,7 +348,7 @@ test('the gateway refuses push subscriptions that are malformed or have an addre
   expect(await subscribe(client, { endpoint: 'https://push.example.org/1', keys })).toBe(200);
 });
 
-test('a delayed push is not sent any more if an open page has stored its message meanwhile', async () => {
+test('if a push service refuses a push at first, the gateway does not send it again once an open page of the reader has stored the message', async () => {
   const { gateway, service, ann, bob, pushedTo } = await start({ bobAnswers: false });
   service.state.isAway = true;
   ann.relay(testEnvelope(ann.did, bob.did));

@@ -279,7 +279,7 @@ test.each([
     (friend: Did): Said => ({ mode: 'hidden', allow: [], friends: [friend] }),
   ],
 ] as const)(
-  'a stranger who fills the mailbox of a person does not keep out messages of friends, also if the person %s',
+  'with each presence setting, a stranger who fills a mailbox does not keep out messages of friends: its owner %s',
   async (_, presence) => {
     const gateway = await runGateway({ mailboxCount: 20 });
     const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];

@@ -3,7 +3,7 @@ import { testEnvelope } from '../testing/testClient';
 import type { MailboxItem } from './mailbox';
 import { createRelay } from './relay';
 
-test('if the gateway fails to store a message, the app can send it again, and only after a second failure the message is refused', () => {
+test("if the gateway fails to store a message, it closes the sender's connection, so that the app sends the message again; after a second failure, it refuses the message", () => {
   const [ann, bob] = ['a', 'b'].map((digit) => `did:quor:${digit.repeat(32)}`) as [string, string];
   const createItem = (key: string): MailboxItem => ({ n: 1, key, acceptedAt: 0, expiresAt: 1, envelope: '' });
   const file = () => {

@@ -340,7 +340,7 @@ test('accepting a call on the phone’s notification only answers the caller tha
   expect(ui(ada)?.phase).toBe('incoming');
 });
 
-test('calls of strangers do not ring, an invalid offer closes the microphone, and a call fails immediately if the caller is offline', async () => {
+test('calls of strangers do not ring, an invalid offer closes the microphone, and a user who calls somebody while offline is told immediately that they are not connected', async () => {
   const { world, ada, ben, cal } = start();
   ada.store.set('contacts', (all) => all.filter(({ did }) => did !== cal.did));
   await cal.calls.startOutgoing(ada.did, 'audio');

@@ -37,11 +37,11 @@ test.each([
   ['base64url with padding', fromBase64Url, 'aGk='],
   ['base64url with characters of standard base64', fromBase64Url, '+/8'],
   ['base64url with one character too many', fromBase64Url, 'aGkxa'],
-])('decoding refuses %s', (_what, read, text) => {
+])('decoding %s returns null', (_what, read, text) => {
   expect(read(text)).toBe(null);
 });
 
-test('decoding refuses UTF-8 that ends in the middle of a character', () =>
+test('decoding UTF-8 that ends in the middle of a character returns null', () =>
   expect(fromUtf8(utf8('你').subarray(0, 2))).toBe(null));
 
 test('hashes match published test vectors', async () => {

@@ -37,7 +37,7 @@ test('the device’s clock is corrected only if it is certainly wrong, and the c
   expect(createSharedClock().now()).toBe(Date.now() - 24 * HOUR_MS);
 });
 
-test('the time that all devices share goes on when the device’s own clock is changed, and is confirmed by the gateway’s next answer', async () => {
+test("the time that all devices share does not go back with the device's own clock, but jumps ahead with it until the gateway's next answer corrects it", async () => {
   const clock = createSharedClock();
   const known: number[] = [];
   clock.onKnown(() => known.push(clock.now() - TEST_START_TIME));

@@ -70,7 +70,7 @@ test("a friend's messages do not wait for a flood of messages to groups that the
   await eventually(() => expect(saved().size).toBeGreaterThan(3 * ENVELOPES_PER_SIMULATED_FLOOD_ATTACK));
 });
 
-test("a removed member who asks for the group's key is told about the removal, but not the private name that the user gave them", async () => {
+test("a removed member who asks for the group's key is told about the removal, but not the private name that the user has given to that member", async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   ann.store.set('contacts', (all) => all.map((one) => (one.did === bob.did ? { ...one, remark: 'the miser' } : one)));

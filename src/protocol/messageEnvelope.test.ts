@@ -70,7 +70,7 @@ test.each(['plain', `${ENVELOPE_PREFIX}{"b":`, `${ENVELOPE_PREFIX}null`, `${ENVE
   (text) => expect(decodeEnvelope(text).body).toBe(text),
 );
 
-test('a message can be unsent for two minutes, and its id, which is a time, is replaced if the gateway accepted the message over five minutes earlier or later', () => {
+test('a message can be unsent for two minutes; the receiving app replaces a message id, which is a time, if the gateway accepted the message over five minutes earlier or later', () => {
   const takenAt = 1_700_000_000_000;
   const claims = [takenAt + 300_000, takenAt - 299_999.5, takenAt + 300_001, '5', undefined];
   expect(claims.map((id) => clampMessageId(id, takenAt) - takenAt)).toEqual([300_000, -300_000, 0, 0, 0]);

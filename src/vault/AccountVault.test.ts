@@ -174,7 +174,7 @@ const orders: readonly (readonly [step: 'pin' | 'password' | 'no pin' | 'unlock'
   [['pin', '4321'], ['password', '123456'], ['unlock'], ['password', '111222'], ['unlock']],
 ];
 test.each(orders.map((steps) => [steps.flat().join(', '), steps] as const))(
-  'only the latest PIN and the current password work after these steps: %s',
+  'only the current password opens the vault, and only the latest PIN opens the app lock, after these steps: %s',
   async (_what, steps) => {
     const { vault } = createDevice();
     const phrase = generate12Words();

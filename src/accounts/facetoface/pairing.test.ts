@@ -19,7 +19,7 @@ test.each([
   ['a code without an id', link.replace('id=00ff00ff00ff00ff', 'id=')],
   ['a code whose secret is too short', link.replace(secret, secret.slice(0, 31))],
   ['an empty text', ''],
-])('only a valid pairing code of another device is accepted, and not %s', (_what, text) => {
+])('a text that is not a valid pairing code is refused: %s', (_what, text) => {
   expect(parsePairingUri(text)).toBeNull();
 });
 

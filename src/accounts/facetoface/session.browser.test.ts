@@ -115,7 +115,7 @@ test('a device that scans the pairing code a second time can connect, and signal
   expect(old.codes).toEqual(second.codes);
 });
 
-test('an attacker who photographed the pairing code cannot connect to the new device, even before the old device does', async () => {
+test("an attacker who photographed the old device's pairing code cannot connect to the new device, even before the old device does", async () => {
   let offered = '';
   const [near, far] = line(({ type, ...signal }) => {
     if (type === 'offer' && 'sdp' in signal) offered ||= signal.sdp.sdp;

@@ -101,7 +101,7 @@ test('a typed group name stays in its field if others change the group or the na
   expect(calls).toEqual([['handleRenameGroup', GROUP_DID, 'Mine']]);
 });
 
-test('a sheet closes with its conversation, and what was typed into it is there when the conversation is opened again', async () => {
+test('if the user leaves a conversation, its open sheet closes; when they return, the sheet opens again with what they typed into it', async () => {
   const { store, services, answers } = start();
   const { openThread } = services.threads;
   const nothing = () => expect.element(page.getByRole('dialog')).not.toBeInTheDocument();

@@ -60,7 +60,7 @@ function device(httpBase: string) {
   };
 }
 
-test('a full device deletes a photo only if the gateway still has it, and the gateway then keeps that photo for longer', async () => {
+test('a cached photo is deleted from the device only if the gateway still has it, and the gateway then keeps it for longer', async () => {
   const gateway = await runGateway({ blobQuotaBytes: 2 * storedLimits.files.bytes });
   const [bea, cal] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const [lost, there, unneeded] = [await upload(bea, '1998'), await upload(cal, '1999'), await upload(cal, '2000')];

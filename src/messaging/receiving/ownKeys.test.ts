@@ -20,7 +20,7 @@ test.each([
   ['shows', 'mutual', '7a'],
   ['hides', 'hidden', '7b'],
 ] as const)(
-  'if the user %s when they are online, a device knows after signing out and in again whether the keys at the gateway are its own former ones or another device’s',
+  "after signing out and in again, the device of a user who %s their online status knows whether the keys at the gateway are its own former ones or another device's",
   async (_showsOrHides, mode, seed) => {
     deviceSettings.presenceMode.set(mode);
     const seedHex = `0x${seed.repeat(32)}`;

@@ -519,7 +519,7 @@ test('when a waiting reaction of the user is sent, it does not replace a newer o
   expect(store.get().conversations[BEA]![0]!.reactions).toEqual([{ emoji: '❤️', dids: [ME] }]);
 });
 
-test('a timer for disappearing messages that was set while the clock was fast is replaced by the next choice', async () => {
+test("a timer for disappearing messages that the user set while their clock was fast is replaced by the friend's next choice", async () => {
   const { outbox, store, services } = outboxHarness();
   store.set('contacts', [person(BEA, 'Bea')]);
   const ahead = T + 1e9;

@@ -111,7 +111,7 @@ test('the app assumes that a stranger does not have the user as a contact until 
   expect(other.store.get().contacts[0]?.name).toBe('Bea');
 });
 
-test('the assistant gets typed messages immediately, but no forwarded, shared or attached ones', async () => {
+test('if the user mentions the assistant in a chat with a friend, it gets typed messages immediately, but no forwarded, shared or attached ones', async () => {
   const { handleSend, send, share, begin, complete, write, hear, rows, sendNew } = harness();
   sendNew.mockImplementationOnce(() => new Promise(() => {}));
   write('@ai hi');

@@ -96,7 +96,7 @@ test('the notice about a person who joined by the link names the member who let 
   expect(parsePayload(row)).toMatchObject({ kind: 'group_add', added: [EVE], byDid: ANN, byName: 'Ann', byLink: true });
 });
 
-test('nobody can change a dissolved group or add a removed person again', () => {
+test('not even the owner can change a dissolved group or add a removed person again', () => {
   expect(reduceGroup({ ...lab, isClosed: true }, add(EVE), { did: ANN }, 9)).toBe('refused');
   expect(reduceGroup({ ...lab, bannedDids: [EVE] }, add(EVE), { did: ANN }, 9)).toBe('refused');
 });
