@@ -172,7 +172,7 @@ async function difference(open: () => Promise<void>, key: string): Promise<strin
 }
 
 /** Stop after this many faults, because each one takes a long time to confirm. */
-const MAX_REPORTED_DOUBLE_CLICK_FAULTS = 8;
+const STOP_TEST_AFTER_DOUBLE_CLICK_FAULTS = 8;
 
 async function walk(screens: readonly Screen[], lastOne = 0): Promise<number> {
   const known = new Set<string>();
@@ -184,7 +184,7 @@ async function walk(screens: readonly Screen[], lastOne = 0): Promise<number> {
       if (known.has(key)) continue;
       known.add(key);
       const look = async () => {
-        if (faults.length === MAX_REPORTED_DOUBLE_CLICK_FAULTS) return;
+        if (faults.length === STOP_TEST_AFTER_DOUBLE_CLICK_FAULTS) return;
         // Skip the comparison if the second click reached no element, because then it did no harm.
         if ((await press(open, key, 2)) < 2 || counts) return;
         const found = await difference(open, key);

@@ -33,7 +33,7 @@ async function startApp({ onTestFinished }: TestContext) {
   return app;
 }
 
-const SECRET_WORD_IN_TEST_MESSAGES = 'zanzibar';
+const WORD_IN_MESSAGES_THAT_GATEWAY_MUST_NOT_SEE = 'zanzibar';
 
 const accountOn = async ({ page }: Person) =>
   (await appIn(page)).evaluate(({ store }) => {
@@ -58,7 +58,7 @@ test.concurrent('an account moves only to the device that its user confirms, and
   await (await appIn(ada.page)).evaluate(({ store, services }) =>
     services.scheduledMessages.schedule(store.get().contacts[0]!.did, 'see you there', Date.now() + 3_600_000),
   );
-  await fillWithHistory(ada.page, 400, SECRET_WORD_IN_TEST_MESSAGES);
+  await fillWithHistory(ada.page, 400, WORD_IN_MESSAGES_THAT_GATEWAY_MUST_NOT_SEE);
   const [old, stranger] = [await accountOn(ada), await accountOn(cal)];
 
   let code = await showTransferCode(ada.page);
@@ -102,7 +102,7 @@ test.concurrent('an account moves only to the device that its user confirms, and
     ...files.map((one) => readFileSync(join(one.parentPath, one.name), 'latin1')),
   ];
   expect(frames.filter(({ action }) => action === 'Meet').length).toBeGreaterThan(3);
-  for (const told of ['a=fingerprint', SECRET_WORD_IN_TEST_MESSAGES])
+  for (const told of ['a=fingerprint', WORD_IN_MESSAGES_THAT_GATEWAY_MUST_NOT_SEE])
     expect(everything.some((one) => one.includes(told))).toBe(false);
 });
 

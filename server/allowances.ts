@@ -10,7 +10,7 @@ import type { Settings } from './settings';
 import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
-const MAX_ACCOUNTS_WITH_CACHED_STORAGE_USE = 50_000;
+const CLEAR_CACHE_OF_STORAGE_USE_ABOVE_ACCOUNTS = 50_000;
 const ACCOUNT_STORAGE_USE_REFRESH_INTERVAL_MS = 10_000;
 /** Envelopes above this size count as files, which may fill only a part of the disk. Messages that people type are smaller. */
 const ENVELOPE_COUNTS_AS_FILE_ABOVE_BYTES = 8_192;
@@ -77,7 +77,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
       // address gets this space back, too.
       sources.add(did, usage.bytes - before);
     }
-    if (known.size > MAX_ACCOUNTS_WITH_CACHED_STORAGE_USE) known.clear();
+    if (known.size > CLEAR_CACHE_OF_STORAGE_USE_ABOVE_ACCOUNTS) known.clear();
   }
   chores.every(ACCOUNT_STORAGE_USE_REFRESH_INTERVAL_MS, refreshUsage);
 

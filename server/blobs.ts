@@ -22,7 +22,7 @@ import type { Switches } from './switches';
  */
 const MAX_UPLOADED_FILE_CHUNK_BYTES = 768_016;
 /** A file that nobody has requested for this long can be deleted when its owner needs space for new files. */
-const DAYS_UNTIL_UNUSED_FILE_MAY_BE_DELETED = 90;
+const DELETE_FILES_UNUSED_FOR_DAYS_IF_QUOTA_FULL = 90;
 const DAY_MS = 86_400_000;
 
 type Deps = {
@@ -41,7 +41,7 @@ type Deps = {
 const dayOf = (time: number) => Math.floor(time / DAY_MS);
 const roomOf = (bytes: number) => Math.max(bytes, storedLimits.files.bytes);
 /** How many old files may be deleted to make space for one upload. No upload needs more. */
-const MAX_OLD_FILES_DELETED_PER_UPLOAD = 200;
+const MAX_FILES_DELETED_PER_UPLOAD_IF_QUOTA_FULL = 200;
 
 const tryAgainLater = async (): Promise<GatewayEvent> => ({ event: 'RATE_LIMITED' });
 
@@ -66,9 +66,9 @@ export function createBlobs(deps: Deps) {
     let excess = (await usedBy(did)) + roomOf(bytes) - settings.blobQuotaBytes;
     if (excess <= 0) return true;
     const unwanted = await query<{ cid: string; bytes: number }>(
-      `SELECT cid, bytes FROM files WHERE did = ? AND asked_on < ? ORDER BY asked_on LIMIT ${MAX_OLD_FILES_DELETED_PER_UPLOAD}`,
+      `SELECT cid, bytes FROM files WHERE did = ? AND asked_on < ? ORDER BY asked_on LIMIT ${MAX_FILES_DELETED_PER_UPLOAD_IF_QUOTA_FULL}`,
       did,
-      dayOf(clock.earliest()) - DAYS_UNTIL_UNUSED_FILE_MAY_BE_DELETED,
+      dayOf(clock.earliest()) - DELETE_FILES_UNUSED_FOR_DAYS_IF_QUOTA_FULL,
     );
     for (const file of unwanted) {
       if (excess <= 0) break;

@@ -13,7 +13,7 @@ import { createStaticFiles } from './staticFiles';
 type Build = { folder: string; name: string; isHereSince: number };
 
 /** The names of builds are shortened to this many characters, because the name of each gateway contains the names of all its builds. */
-const SHORTENED_BUILD_NAME_LENGTH = 4;
+const BUILD_NAME_LENGTH_IN_GATEWAY_NAME = 4;
 const MAX_APP_BUILDS_SERVED_BY_GATEWAY = 4;
 
 const NEW_APP_BUILD_CHECK_INTERVAL_MS = 2_000;
@@ -28,7 +28,7 @@ export function findBuilds(appDir: string): Build[] {
     const record = existsSync(path) ? parseFields(readFileSync(path, 'utf8')) : null;
     builds.push({
       folder,
-      name: String(record?.build).slice(0, SHORTENED_BUILD_NAME_LENGTH),
+      name: String(record?.build).slice(0, BUILD_NAME_LENGTH_IN_GATEWAY_NAME),
       isHereSince: statSync(join(folder, 'index.html')).ctimeMs,
     });
   }
@@ -36,7 +36,8 @@ export function findBuilds(appDir: string): Build[] {
 }
 
 export const joinBuildNames = (builds: readonly Build[]): string => builds.map(({ name }) => name).join('');
-const readNames = (text: string): string[] => text.match(new RegExp(`.{${SHORTENED_BUILD_NAME_LENGTH}}`, 'g')) ?? [];
+const readNames = (text: string): string[] =>
+  text.match(new RegExp(`.{${BUILD_NAME_LENGTH_IN_GATEWAY_NAME}}`, 'g')) ?? [];
 
 type Deps = {
   appDir: string;

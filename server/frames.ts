@@ -52,7 +52,7 @@ export function isSlowToParse(text: string): boolean {
   });
 }
 
-const JSON_BEFORE_ENVELOPE_IN_FRAME = '{"action":"Relay","data":{"envelope":';
+const FRAME_BEGINNING_KNOWN_TO_FAST_PARSER = '{"action":"Relay","data":{"envelope":';
 const FRAME_ENDINGS_KNOWN_TO_FAST_PARSER = [
   [',"notify":true}}', true],
   [',"notify":false}}', false],
@@ -92,10 +92,10 @@ function onlyEnvelopeId({ envelope }: Fields): Fields {
  * gateway's time. The text has to be valid JSON by itself. Otherwise a sender could hide further fields in it.
  */
 function readRelay(text: string): Frame | undefined {
-  if (!text.startsWith(JSON_BEFORE_ENVELOPE_IN_FRAME)) return undefined;
+  if (!text.startsWith(FRAME_BEGINNING_KNOWN_TO_FAST_PARSER)) return undefined;
   for (const [end, notify] of FRAME_ENDINGS_KNOWN_TO_FAST_PARSER) {
     if (!text.endsWith(end)) continue;
-    const envelopeText = text.slice(JSON_BEFORE_ENVELOPE_IN_FRAME.length, -end.length);
+    const envelopeText = text.slice(FRAME_BEGINNING_KNOWN_TO_FAST_PARSER.length, -end.length);
     const envelope = parseFields(envelopeText);
     if (!envelope) continue;
     const data = { envelope, notify };

@@ -22,7 +22,7 @@ import type { Refusals } from './refusals';
 import type { Rounds } from './rounds';
 import type { Settings } from './settings';
 import type { Siblings } from './siblings';
-import { MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND, type Sockets } from './sockets';
+import { MAX_TOTAL_BYTES_SENT_PER_EVENT_LOOP_ROUND, type Sockets } from './sockets';
 import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
@@ -50,7 +50,7 @@ const MAX_GROUP_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER = MAX_GROUP_COMMIT_HEX_DIGITS
  * When the gateway checks a group's log, it pauses each time it has read this many hexadecimal digits. So other clients do not have to wait
  * until it has checked the whole log.
  */
-const GROUP_COMMIT_HEX_DIGITS_READ_WITHOUT_PAUSE = 131_072;
+const GROUP_LOG_HEX_DIGITS_CHECKED_WITHOUT_PAUSE = 131_072;
 const MAX_CACHED_GROUPS = 2_000;
 /**
  * For each group, the gateway remembers this many of the people who left it last, and sends them the commit that ended their membership.
@@ -198,7 +198,7 @@ export function createGroups(deps: Deps) {
         digits += row.payload_hex.length;
         // Pauses after each part of the group's log, so that other clients are served. Within a transaction it does not pause, because
         // other clients wait for the end of the transaction.
-        if (digits < GROUP_COMMIT_HEX_DIGITS_READ_WITHOUT_PAUSE || query !== store.query) continue;
+        if (digits < GROUP_LOG_HEX_DIGITS_CHECKED_WITHOUT_PAUSE || query !== store.query) continue;
         digits = 0;
         await nextRound(groupId);
       }
@@ -331,7 +331,7 @@ export function createGroups(deps: Deps) {
         const connections = sockets().of(did);
         for (const connection of connections) connection.sendText(text);
         sent += connections.size * text.length;
-        if (sent < MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND) continue;
+        if (sent < MAX_TOTAL_BYTES_SENT_PER_EVENT_LOOP_ROUND) continue;
         sent = 0;
         await nextRound(groupId);
       }

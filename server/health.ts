@@ -4,7 +4,7 @@ import type { Clock } from './clock';
 import type { Disk } from './disk';
 import type { Store } from './store/store';
 
-const GATEWAY_HEALTH_CHECK_INTERVAL_MS = 10_000;
+const GATEWAY_HEALTH_SELF_CHECK_INTERVAL_MS = 10_000;
 /** The gateway reports itself as unhealthy only if it could not store data for longer than this. A restart of the database is shorter. */
 const MAX_STORAGE_OUTAGE_OF_HEALTHY_GATEWAY_MS = 30_000;
 
@@ -27,7 +27,7 @@ export function createHealth({ store, disk, chores, clock }: Deps) {
     if (disk.hasRoomFor('mail')) troubledSince = undefined;
   }
 
-  chores.every(GATEWAY_HEALTH_CHECK_INTERVAL_MS, look);
+  chores.every(GATEWAY_HEALTH_SELF_CHECK_INTERVAL_MS, look);
   return {
     isSound: () =>
       troubledSince === undefined || clock.elapsed() - troubledSince < MAX_STORAGE_OUTAGE_OF_HEALTHY_GATEWAY_MS,

@@ -54,7 +54,7 @@ const PAUSE_BEFORE_DELAYED_PUSH_BY_REASON_MS = {
  * after that, the first gateway must have crashed.
  */
 const DELAYED_PUSH_LOCK_TIMEOUT_MS = 180_000;
-const MAX_PARALLEL_PUSH_RETRIES = 500;
+const MAX_PARALLEL_DELAYED_PUSHES_TO_WORKING_SERVICES = 500;
 /**
  * How many delayed push notifications are sent at the same time to push services of which the gateway does not know whether they work at
  * the moment.
@@ -177,7 +177,7 @@ export function createLatePushes(deps: Deps) {
       const most = Math.min(
         room,
         kind === 'sure'
-          ? MAX_PARALLEL_PUSH_RETRIES - inHand.sure.size
+          ? MAX_PARALLEL_DELAYED_PUSHES_TO_WORKING_SERVICES - inHand.sure.size
           : MAX_PARALLEL_DELAYED_PUSHES_TO_POSSIBLY_DOWN_SERVICES - inHand.unsure.size,
       );
       if (most <= 0) continue;

@@ -18,7 +18,7 @@ import { startStun } from './stun';
 /** How often the gateway looks for a new notice of its operator to all users. */
 const NOTICE_TO_ALL_USERS_CHECK_INTERVAL_MS = 5_000;
 /** If many people connect from one network, their logins wait in several queues: one for each ten people who are connected from there. */
-const CONNECTED_PEOPLE_PER_LOGIN_QUEUE = 10;
+const CONNECTED_PEOPLE_PER_LOGIN_QUEUE_IN_IP_NETWORK = 10;
 /**
  * For how long an unused connection stays open. A proxy has to close it before the gateway does. Otherwise the proxy could send a request
  * just when the gateway closes the connection. Caddy closes unused connections after two minutes.
@@ -107,7 +107,9 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
    */
   function queueNameOf(address: string): string {
     const name = surroundingsOf(address);
-    const lanes = Math.ceil(services.sources.breadthOf({ name, times: 1 }) / CONNECTED_PEOPLE_PER_LOGIN_QUEUE);
+    const lanes = Math.ceil(
+      services.sources.breadthOf({ name, times: 1 }) / CONNECTED_PEOPLE_PER_LOGIN_QUEUE_IN_IP_NETWORK,
+    );
     return `${name} ${entered++ % lanes}`;
   }
   const upgrade = (request: IncomingMessage, stream: Duplex, head: Buffer) => {

@@ -4,12 +4,12 @@ import { type Fields, parseFields } from '../src/foundation/readers';
 const QUOTATION_MARK_BYTE = 0x22;
 const BACKSLASH_BYTE = 0x5c;
 /** How many bytes are kept of each text in a JSON object. */
-const MAX_BYTES_KEPT_OF_EACH_TEXT_IN_JSON = 200;
+const MAX_BYTES_PARSED_PER_TEXT_IN_BACKUP_JSON = 200;
 /**
  * How many bytes of a JSON object may remain after its long texts were cut. Without a limit, an object with thousands of short texts could
  * fill the memory.
  */
-const MAX_JSON_BYTES_AFTER_CUTTING_LONG_TEXTS = 65_536;
+const MAX_BACKUP_JSON_BYTES_AFTER_CUTTING_LONG_TEXTS = 65_536;
 
 export function createOutline() {
   const kept: Buffer[] = [];
@@ -21,7 +21,7 @@ export function createOutline() {
 
   const keep = (piece: Buffer) => {
     keptBytes += piece.length;
-    if (keptBytes <= MAX_JSON_BYTES_AFTER_CUTTING_LONG_TEXTS) kept.push(Buffer.from(piece));
+    if (keptBytes <= MAX_BACKUP_JSON_BYTES_AFTER_CUTTING_LONG_TEXTS) kept.push(Buffer.from(piece));
   };
 
   return {
@@ -44,7 +44,7 @@ export function createOutline() {
           else if (chunk[end] === QUOTATION_MARK_BYTE) break;
           end++;
         }
-        const room = Math.max(0, MAX_BYTES_KEPT_OF_EACH_TEXT_IN_JSON - length);
+        const room = Math.max(0, MAX_BYTES_PARSED_PER_TEXT_IN_BACKUP_JSON - length);
         keep(chunk.subarray(at, Math.min(end, at + room)));
         length += end - at;
         if (end < chunk.length) {
@@ -59,6 +59,6 @@ export function createOutline() {
      * Returns the object with shortened texts. Null if the data is not a JSON object, or if too much is left after the long texts were cut.
      */
     read: (): Fields | null =>
-      keptBytes > MAX_JSON_BYTES_AFTER_CUTTING_LONG_TEXTS ? null : parseFields(Buffer.concat(kept).toString()),
+      keptBytes > MAX_BACKUP_JSON_BYTES_AFTER_CUTTING_LONG_TEXTS ? null : parseFields(Buffer.concat(kept).toString()),
   };
 }

@@ -2,7 +2,7 @@
 import type { WebSocket } from 'ws';
 
 /** How many pings and pongs a client may send in one round of the event loop. Apps send far fewer. */
-const MAX_PINGS_AND_PONGS_FROM_CLIENT_PER_EVENT_LOOP_ROUND = 100;
+const DISCONNECT_CLIENT_ABOVE_PINGS_PER_EVENT_LOOP_ROUND = 100;
 
 type Options = {
   /** Breaks the connection. Called when the client sends too many pings or pongs. */
@@ -24,7 +24,7 @@ export function createPings(socket: WebSocket, { cut, onPong, beforePing }: Opti
       setImmediate(() => {
         controls = 0;
       });
-    if (++controls <= MAX_PINGS_AND_PONGS_FROM_CLIENT_PER_EVENT_LOOP_ROUND) return true;
+    if (++controls <= DISCONNECT_CLIENT_ABOVE_PINGS_PER_EVENT_LOOP_ROUND) return true;
     cut();
     return false;
   }

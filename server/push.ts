@@ -42,16 +42,16 @@ type Outgoing = { did: Did; body: PushBody; topic: string; letter?: number; send
 
 const DAY_MS = 86_400_000;
 /** Push services keep a push notification for no longer than 28 days. */
-const MAX_PUSH_LIFETIME_DAYS = 28;
+const MAX_PUSH_NOTIFICATION_LIFETIME_DAYS = 28;
 /** How many characters the keys of a push subscription may have. The keys that browsers create have up to 87. */
 const MAX_PUSH_SUBSCRIPTION_KEY_LENGTH = 100;
 /**
  * A push service's answer is read to its end only if it announces no more bytes than this. Only the status of the answer matters. Without
  * limits, a push service that never ends its answer would keep the gateway busy.
  */
-const MAX_PUSH_SERVICE_ANSWER_BYTES = 16 * 1024;
+const SKIP_PUSH_SERVICE_ANSWER_BODY_ABOVE_BYTES = 16 * 1024;
 const MAX_INTERIM_HTTP_RESPONSES_PER_PUSH = 10;
-const COLLECT_MESSAGES_FOR_ONE_PUSH_MS = 300;
+const COLLECT_MESSAGES_OF_CHAT_FOR_ONE_PUSH_MS = 300;
 /** How long the host name of a push service may be. DNS allows no longer names. */
 const MAX_PUSH_SERVICE_HOST_NAME_LENGTH = 253;
 
@@ -60,7 +60,7 @@ const MAX_PUSH_SERVICE_HOST_NAME_LENGTH = 253;
  * message, but at most 28 days.
  */
 export const pushLifetimeMs = ({ mailboxDays }: Pick<Settings, 'mailboxDays'>): number =>
-  Math.min(mailboxDays, MAX_PUSH_LIFETIME_DAYS) * DAY_MS;
+  Math.min(mailboxDays, MAX_PUSH_NOTIFICATION_LIFETIME_DAYS) * DAY_MS;
 
 type Deps = {
   store: Store;
@@ -148,7 +148,7 @@ export async function createPush(deps: Deps) {
       let announced = 0;
       request.on('information', () => ++announced > MAX_INTERIM_HTTP_RESPONSES_PER_PUSH && request.destroy());
       request.on('response', (response) => {
-        if (Number(response.headers['content-length']) <= MAX_PUSH_SERVICE_ANSWER_BYTES) response.resume();
+        if (Number(response.headers['content-length']) <= SKIP_PUSH_SERVICE_ANSWER_BODY_ABOVE_BYTES) response.resume();
         else response.on('data', () => request.destroy());
         resolve(response.statusCode ?? 0);
       });
@@ -332,7 +332,7 @@ export async function createPush(deps: Deps) {
       setTimeout(() => {
         sendSoon(collected.get(about)!);
         collected.delete(about);
-      }, COLLECT_MESSAGES_FOR_ONE_PUSH_MS);
+      }, COLLECT_MESSAGES_OF_CHAT_FOR_ONE_PUSH_MS);
     },
   };
 }

@@ -8,7 +8,7 @@ import { type Network, networksOf } from './addresses';
  * The longest time for which a client has to wait before its next frame is read, even if it has sent far too much. Apps close a connection
  * that is silent for 12 seconds.
  */
-const MAX_RATE_LIMIT_DELAY_PER_FRAME_MS = 4_000;
+const READ_NEXT_FRAME_DESPITE_RATE_LIMIT_AFTER_MS = 4_000;
 
 /** Limits how fast a client may send frames: `perSecond` in the long run, and ten times as many for a moment. */
 export function createPace(perSecond: number, now: () => number) {
@@ -21,7 +21,7 @@ export function createPace(perSecond: number, now: () => number) {
       const before = at;
       at = now();
       tokens = Math.min(burst, tokens + (Math.max(0, at - before) * perSecond) / 1_000) - cost;
-      tokens = Math.max(tokens, (-MAX_RATE_LIMIT_DELAY_PER_FRAME_MS * perSecond) / 1_000);
+      tokens = Math.max(tokens, (-READ_NEXT_FRAME_DESPITE_RATE_LIMIT_AFTER_MS * perSecond) / 1_000);
       return tokens >= 0 ? 0 : Math.ceil((-tokens * 1_000) / perSecond);
     },
     /** How many frames were counted lately. The number falls again by `perSecond` each second. */

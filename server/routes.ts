@@ -34,7 +34,7 @@ const MAX_ACCOUNT_COPY_BYTES = 1024 * 1024;
  * How many account copies can be stored from one address in an hour without a login. New accounts store their first copy before they log
  * in.
  */
-const MAX_HOURLY_ACCOUNT_COPIES_WITHOUT_LOGIN_PER_ADDRESS = 30;
+const MAX_HOURLY_ACCOUNT_COPY_UPLOADS_PER_UNAUTHENTICATED_ADDRESS = 30;
 
 type Deps = {
   settings: Settings;
@@ -168,7 +168,11 @@ export function createRoutes(deps: Deps): Route[] {
     };
   }
 
-  const unprovenCopies = createAddressQuota(MAX_HOURLY_ACCOUNT_COPIES_WITHOUT_LOGIN_PER_ADDRESS, 3_600_000, now);
+  const unprovenCopies = createAddressQuota(
+    MAX_HOURLY_ACCOUNT_COPY_UPLOADS_PER_UNAUTHENTICATED_ADDRESS,
+    3_600_000,
+    now,
+  );
   async function putVault({ body, bearer, address }: Asked<'POST /quorid/vault/put'>) {
     if (bearer === undefined && !unprovenCopies.take(address)) return refuse(429, 'too many requests');
     const { auth_token: authToken, encrypted_blob: blob, nickname } = body;

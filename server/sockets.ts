@@ -46,7 +46,7 @@ const MAX_WEBSOCKET_FRAME_BYTES = 2 * 1024 * 1024;
  * thousands of people may fetch their messages at the same moment. The rest is sent in later rounds, so that other clients are served in
  * between.
  */
-export const MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND = 4 * 1024 * 1024;
+export const MAX_TOTAL_BYTES_SENT_PER_EVENT_LOOP_ROUND = 4 * 1024 * 1024;
 const MAX_CONNECTIONS_PER_PERSON_BEFORE_CLOSING_OLDEST = 20;
 /**
  * How long a connection may stay open without a login. When a client's login was refused, the connection stays open for this long, too.

@@ -25,12 +25,12 @@ const MAX_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS = 50;
  * Each address may use a share of the disk. Files, backups and large envelopes may fill only this part of the share, or as much as one
  * person may upload if that is more. The rest is for short messages, keys and account copies.
  */
-const MAX_PART_OF_IP_ADDRESS_QUOTA_FOR_FILES = 4 / 5;
+const MAX_PART_OF_IP_DISK_QUOTA_FOR_FILES = 4 / 5;
 /**
  * A gateway tells the others how many bytes of files have come from an address, as soon as these are at least this part of the address's
  * share of the disk.
  */
-const MIN_IP_ADDRESS_QUOTA_PART_REPORTED_TO_GATEWAYS = 1 / 200;
+const MIN_IP_DISK_QUOTA_PART_REPORTED_TO_GATEWAYS = 1 / 200;
 const REPORT_DISK_USE_TO_OTHER_GATEWAYS_INTERVAL_MS = 1_000;
 const COUNT_RUNNING_GATEWAYS_INTERVAL_MS = 60_000;
 /** To delete the address of one person who is offline, the gateway checks at most this many people. */
@@ -96,7 +96,7 @@ export function createSources(deps: Deps) {
       for (const [address, bytes] of JSON.parse(text) as [string, number][]) files.add(address, bytes);
     });
     chores.every(REPORT_DISK_USE_TO_OTHER_GATEWAYS_INTERVAL_MS, () => {
-      const least = MIN_IP_ADDRESS_QUOTA_PART_REPORTED_TO_GATEWAYS * share();
+      const least = MIN_IP_DISK_QUOTA_PART_REPORTED_TO_GATEWAYS * share();
       const news = [...untold].filter(([, bytes]) => Math.abs(bytes) >= least);
       for (const [address] of news) untold.delete(address);
       if (news.length) siblings.tell('files kept', JSON.stringify(news));
@@ -122,10 +122,7 @@ export function createSources(deps: Deps) {
   function isFull(did: Did, bytes: number, isFile: boolean, isTaken: boolean): boolean {
     const full = networksOf(sourceOf(did)).find((network) => {
       const most = share() * network.times * (isTaken ? 2 : 1);
-      const mostFiles = Math.max(
-        MAX_PART_OF_IP_ADDRESS_QUOTA_FOR_FILES * most,
-        Math.min(most, settings.blobQuotaBytes),
-      );
+      const mostFiles = Math.max(MAX_PART_OF_IP_DISK_QUOTA_FOR_FILES * most, Math.min(most, settings.blobQuotaBytes));
       return textsOf(network) + files.sumOf(network) + bytes > (isFile ? mostFiles : most);
     });
     if (full)

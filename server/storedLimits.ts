@@ -20,7 +20,7 @@ type StoredLimit = {
  * How many bytes are counted for each file in addition to its content. An ext4 disk has one inode for each 16 kB, so thousands of small
  * files could use up all inodes while there is still free space.
  */
-const DISK_BYTES_COUNTED_PER_INODE = 16_384;
+const DISK_BYTES_EQUIVALENT_TO_ONE_INODE = 16_384;
 const DEVELOPER_NOTE_STORAGE_LIMIT_NEVER_REACHED = 'nothing: it has a few entries';
 const DEVELOPER_NOTE_ENTRY_REFUSED_AT_STORAGE_LIMIT = 'it is refused, and the app says so';
 const DEVELOPER_NOTE_MESSAGE_REFUSED_AT_STORAGE_LIMIT = 'the envelope is refused, and its sender sees that it failed';
@@ -81,7 +81,7 @@ export const storedLimits = {
 
   files: {
     countsFor: 'owner',
-    bytes: DISK_BYTES_COUNTED_PER_INODE,
+    bytes: DISK_BYTES_EQUIVALENT_TO_ONE_INODE,
     atLimit: 'files that nobody has asked for in 90 days go, then it is refused',
   },
   /** How much space each account uses. The gateway compares these numbers with the limits of the account. */
@@ -108,7 +108,7 @@ export const storedLimits = {
   /** A backup needs two inodes, one for its folder and one for its file. */
   'backups/': {
     countsFor: 'owner',
-    bytes: 2 * DISK_BYTES_COUNTED_PER_INODE,
+    bytes: 2 * DISK_BYTES_EQUIVALENT_TO_ONE_INODE,
     most: 3,
     atLimit: 'the oldest backup of the account goes',
   },

@@ -14,9 +14,9 @@ const TEST_FILE_STORED_AT_GATEWAY_BYTES = 750_000;
 const [PEOPLE_PER_COPY, PEOPLE_PER_FILE, PEOPLE_PER_BACKUP, PEOPLE_PER_GROUP] = [5, 7, 200, 100];
 const PARALLEL_TEST_CLIENTS = 40;
 const FRIENDS_PER_SIMULATED_PERSON = 20;
-const MAX_PROBLEMS_IN_TEST_REPORT = 40;
+const STOP_CHECKING_TEST_DATA_AFTER_PROBLEMS = 40;
 /** The text of the message that each person writes after their stored data was checked. */
-const TEXT_OF_MESSAGES_SENT_WHILE_CHECKING_DATA = 'life goes on';
+const TEXT_OF_MESSAGE_SENT_AFTER_CHECKING_OWN_DATA = 'life goes on';
 
 const seedOf = (what: string) => createHash('sha256').update(what).digest();
 const identityOf = (i: number) => createTestIdentity(seedOf(`town ${i}`));
@@ -112,7 +112,7 @@ export async function visitTown(
   const dids = Array.from({ length: people }, (_, i) => identityOf(i).did);
 
   async function visit(i: number) {
-    if (problems.length > MAX_PROBLEMS_IN_TEST_REPORT) return;
+    if (problems.length > STOP_CHECKING_TEST_DATA_AFTER_PROBLEMS) return;
     const origin = origins[i % origins.length]!;
     const other = origins[(i + 1) % origins.length]!;
     const client = await connectTestClient(origin, { identity: identityOf(i) });
@@ -132,7 +132,7 @@ export async function visitTown(
       .catch(() => {});
     const texts = client.mail().map(({ envelope }) => (envelope as unknown as { ct: string }).ct);
     // Ignore the new message that another simulated person may already have sent to this one.
-    const messages = texts.filter((text) => text !== TEXT_OF_MESSAGES_SENT_WHILE_CHECKING_DATA);
+    const messages = texts.filter((text) => text !== TEXT_OF_MESSAGE_SENT_AFTER_CHECKING_OWN_DATA);
     const wanted = Array.from({ length: MESSAGES_IN_EACH_TEST_MAILBOX }, (_, n) => messageTo(i, n).ct);
     check('messages', messages, wanted);
     await client.receipt(client.mail().map(({ delivery_id }) => delivery_id!));
@@ -154,7 +154,7 @@ export async function visitTown(
       client.send({ action: 'GroupSync', data: { group_id: groupIdOf(did, 'r'), after_seq: 0 } });
       check('group', (await client.next('GROUP_SYNC')).commits.length, 1);
     }
-    client.relay(testEnvelope(did, dids[(i + 1) % dids.length]!, { ct: TEXT_OF_MESSAGES_SENT_WHILE_CHECKING_DATA }));
+    client.relay(testEnvelope(did, dids[(i + 1) % dids.length]!, { ct: TEXT_OF_MESSAGE_SENT_AFTER_CHECKING_OWN_DATA }));
     check('refusals', await client.receipt([]), undefined);
     await client.close();
   }

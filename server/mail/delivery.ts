@@ -13,7 +13,7 @@ import { type Clock, wasDoubted } from '../clock';
 import type { Connection } from '../connection';
 import { memoryLimits } from '../memoryLimits';
 import { createRounds } from '../rounds';
-import { MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND, type Sockets } from '../sockets';
+import { MAX_TOTAL_BYTES_SENT_PER_EVENT_LOOP_ROUND, type Sockets } from '../sockets';
 import type { Sources } from '../sources';
 import { type Delivered, deliveryId, type Mailbox, type MailboxItem } from './mailbox';
 import { createSendWindow } from './sendWindow';
@@ -70,7 +70,7 @@ type Flow = {
  * While a connection is overloaded, the gateway collects new envelopes for this long before it asks the database which of them are from
  * friends.
  */
-const DELAY_BEFORE_CHECKING_IF_SENDERS_ARE_FRIENDS_MS = 50;
+const FRIENDSHIP_CHECK_DELAY_FOR_OVERLOADED_CONNECTION_MS = 50;
 /**
  * Envelopes of friends are still sent when this many more bytes are on their way to the client than usually allowed. Otherwise a flood from
  * strangers would delay them.
@@ -80,7 +80,7 @@ const EXTRA_BYTES_IN_FLIGHT_FOR_FRIENDS_ENVELOPES = 1_000_000;
  * When the gateway has already sent very much in this round of the event loop, envelopes up to this size are sent anyway, because they cost
  * little. Larger ones wait.
  */
-const MAX_SIZE_OF_ENVELOPE_SENT_DESPITE_OVERLOAD_BYTES = 4_096;
+const MAX_ENVELOPE_BYTES_SENT_DESPITE_EVENT_LOOP_LIMIT = 4_096;
 /** The delivery ids that the gateway creates are shorter than this. If a client confirms a longer one, it is ignored. */
 const IGNORE_CONFIRMED_DELIVERY_IDS_LONGER_THAN = 100;
 /** How much memory one delivery id uses. */
@@ -182,7 +182,8 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     }
     const fromFriends = flow.mayHaveFriends && !sendWindow.isFull(EXTRA_BYTES_IN_FLIGHT_FOR_FRIENDS_ENVELOPES);
     if (isFull && !fromFriends) return;
-    if (sentNow < MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND || mailbox.readsInPieces) return readPage(flow, fromFriends);
+    if (sentNow < MAX_TOTAL_BYTES_SENT_PER_EVENT_LOOP_ROUND || mailbox.readsInPieces)
+      return readPage(flow, fromFriends);
     flow.stage = 'waiting';
     nextRound(sources.surroundingsOf(connection.did))
       .then(() => {
@@ -262,7 +263,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     setTimeout(() => {
       flow.isCollecting = false;
       sendOn(flow);
-    }, DELAY_BEFORE_CHECKING_IF_SENDERS_ARE_FRIENDS_MS);
+    }, FRIENDSHIP_CHECK_DELAY_FOR_OVERLOADED_CONNECTION_MS);
   }
 
   function fallBehind(flow: Flow) {
@@ -346,8 +347,8 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
         }
         if (n <= flow.sent) continue;
         const isTooMuch =
-          sentNow >= MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND &&
-          item.envelope.length > MAX_SIZE_OF_ENVELOPE_SENT_DESPITE_OVERLOAD_BYTES;
+          sentNow >= MAX_TOTAL_BYTES_SENT_PER_EVENT_LOOP_ROUND &&
+          item.envelope.length > MAX_ENVELOPE_BYTES_SENT_DESPITE_EVENT_LOOP_LIMIT;
         if (isTooMuch || flow.sendWindow.isFull() || !mailbox.isNext(flow.sent, n)) {
           fallBehind(flow);
           continue;

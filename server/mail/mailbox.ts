@@ -165,7 +165,7 @@ export const MAX_MAILBOX_PAGE_BYTES = 1_000_000;
 /** How many bytes an envelope uses on the disk for each recipient, in addition to its own size. */
 const EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT = 200;
 /** Storing an envelope for one more recipient takes about as long as writing this many bytes. */
-const EACH_RECIPIENT_COUNTS_AS_WRITTEN_BYTES = 1_000;
+const ESTIMATED_DATABASE_WRITE_PER_FURTHER_RECIPIENT_BYTES = 1_000;
 const MAX_MAILBOXES_WITH_CACHED_SIZE = 50_000;
 
 /**
@@ -174,9 +174,9 @@ const MAX_MAILBOXES_WITH_CACHED_SIZE = 50_000;
  * because JavaScript would keep texts that are joined by `+` as separate parts, and hash them more slowly.
  */
 export const deliveryId = (item: { key: string }, recipient: Did) =>
-  [item.key, recipient.slice(-DID_CHARACTERS_IN_DELIVERY_ID)].join('');
-const DID_CHARACTERS_IN_DELIVERY_ID = 16;
-export const keyOf = (deliveryId: string) => deliveryId.slice(0, -DID_CHARACTERS_IN_DELIVERY_ID);
+  [item.key, recipient.slice(-RECIPIENT_DID_CHARACTERS_IN_DELIVERY_ID)].join('');
+const RECIPIENT_DID_CHARACTERS_IN_DELIVERY_ID = 16;
+export const keyOf = (deliveryId: string) => deliveryId.slice(0, -RECIPIENT_DID_CHARACTERS_IN_DELIVERY_ID);
 
 /**
  * The fingerprint by which the gateway recognises an envelope that is sent again to the same recipient. It contains the whole DID of the
@@ -184,7 +184,7 @@ export const keyOf = (deliveryId: string) => deliveryId.slice(0, -DID_CHARACTERS
  * duplicate and get nothing.
  */
 export const fingerprintOf = (item: { key: string }, recipient: Did): string =>
-  fingerprint([item.key, recipient.slice(-2 * DID_CHARACTERS_IN_DELIVERY_ID)].join(''));
+  fingerprint([item.key, recipient.slice(-2 * RECIPIENT_DID_CHARACTERS_IN_DELIVERY_ID)].join(''));
 
 /**
  * A short text by which the gateway recognises an envelope, made from its sender and its id. Ids of our own apps are random, and are used
@@ -382,7 +382,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
             stored = room.hasRoom(recipient, size, share);
             isFull = !stored;
           }
-          if (!isOnline) bytes += bytes ? EACH_RECIPIENT_COUNTS_AS_WRITTEN_BYTES : size;
+          if (!isOnline) bytes += bytes ? ESTIMATED_DATABASE_WRITE_PER_FURTHER_RECIPIENT_BYTES : size;
         }
         if (stored) readers.push({ recipient, mark, isToWake: item.wake !== undefined });
         filed.push([recipient, { stored, dropped, isFull, place: isOnline ? 'here' : 'away', n }]);

@@ -37,7 +37,7 @@ const UNDELIVERED_CALL_SIGNAL_KEPT_MS = 60_000;
 /** How long a signal such as typing waits for a person whose connection has just broken. It is not stored for people who are away. */
 const UNDELIVERED_TYPING_SIGNAL_KEPT_MS = 10_000;
 /** How many ids of envelopes the gateway collects for one answer to a heartbeat. Apps send a heartbeat long before there are so many. */
-const MAX_ENVELOPE_IDS_PER_HEARTBEAT_ANSWER = 10_000;
+const MAX_ACCEPTED_OR_REFUSED_ENVELOPES_PER_HEARTBEAT_ANSWER = 10_000;
 /**
  * The gateway collects ids of envelopes for its next answer to a heartbeat. After this many new ids, it estimates again how much memory they
  * use. Doing so for each new id would be slow.
@@ -54,7 +54,7 @@ const MAX_FULL_MAILBOX_NOTICES_TO_SENDER_PER_MINUTE = 100;
  * If one IP address sends more envelopes than this to full mailboxes within a minute, the gateway logs the address. A long envelope counts
  * as several.
  */
-const LOG_IP_ADDRESS_AFTER_ENVELOPES_TO_FULL_MAILBOXES = 100;
+const LOG_IP_ABOVE_FULL_MAILBOX_ENVELOPES_PER_MINUTE = 100;
 /**
  * For its own use when it sends push notifications, the gateway notes these fields of an envelope, cut to so many characters. The envelope
  * itself stays unchanged.
@@ -106,7 +106,7 @@ type Notes = {
 export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, now, report }: Deps) {
   const fullNotices = createQuota(1, 60_000, now);
   const noticesTo = createQuota(MAX_FULL_MAILBOX_NOTICES_TO_SENDER_PER_MINUTE, 60_000, now);
-  const intoFull = createQuota(LOG_IP_ADDRESS_AFTER_ENVELOPES_TO_FULL_MAILBOXES, 60_000, now);
+  const intoFull = createQuota(LOG_IP_ABOVE_FULL_MAILBOX_ENVELOPES_PER_MINUTE, 60_000, now);
   const failures = createQuota(1, REFUSE_ENVELOPE_IF_STORING_FAILS_AGAIN_WITHIN_MS, now);
   const notes = new WeakMap<Connection, Notes>();
 
@@ -120,7 +120,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
   }
 
   function addEntry<T>(from: Connection, list: T[], entry: T) {
-    if (list.length >= MAX_ENVELOPE_IDS_PER_HEARTBEAT_ANSWER) return;
+    if (list.length >= MAX_ACCEPTED_OR_REFUSED_ENVELOPES_PER_HEARTBEAT_ANSWER) return;
     list.push(entry);
     if (list.length % ENVELOPE_IDS_ADDED_BETWEEN_MEMORY_ESTIMATES === 0)
       from.hold(

@@ -7,17 +7,17 @@ import type { Connection } from '../connection';
 import { memoryLimits } from '../memoryLimits';
 
 const { bytes: MAX_BYTES_UNDER_WAY } = memoryLimits.mailUnderWay;
-const INITIAL_SEND_WINDOW_BYTES = 1_000_000;
+const INITIAL_SEND_WINDOW_TO_CLIENT_BYTES = 1_000_000;
 /**
  * Even on a slow connection, this many bytes may be on their way. With fewer, connections that are fast but have a long delay, such as
  * those over a satellite, would be slowed down.
  */
-const MIN_SEND_WINDOW_BYTES = 128 * 1024;
+const MIN_SEND_WINDOW_TO_CLIENT_BYTES = 128 * 1024;
 /** If a client needs longer than this to answer a ping, the gateway lets fewer bytes be on their way to this client from then on. */
 const MAX_PING_TIME_OF_FAST_CONNECTION_MS = 250;
 
 export function createSendWindow(connection: Pick<Connection, 'ping' | 'backlog'>, elapsed: () => number) {
-  let window = INITIAL_SEND_WINDOW_BYTES;
+  let window = INITIAL_SEND_WINDOW_TO_CLIENT_BYTES;
   /** How many bytes were sent after the last ping that the client has answered. They may still be on their way. */
   let unansweredBytes = 0;
   let isPinging = false;
@@ -47,7 +47,7 @@ export function createSendWindow(connection: Pick<Connection, 'ping' | 'backlog'
         isPinging = false;
         unansweredBytes -= coveredBytes;
         if (elapsed() - sentAt > MAX_PING_TIME_OF_FAST_CONNECTION_MS)
-          window = Math.max(window / 2, MIN_SEND_WINDOW_BYTES);
+          window = Math.max(window / 2, MIN_SEND_WINDOW_TO_CLIENT_BYTES);
         // If the client has answered quickly, more bytes may be on their way from now on. This is only done after a large transfer, because
         // a small one does not show how fast the connection is.
         else if (coveredBytes > window / 2) window = Math.min(2 * window, MAX_BYTES_UNDER_WAY);

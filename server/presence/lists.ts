@@ -18,7 +18,7 @@ const FRIEND_LIST_ENTRIES_PER_DATABASE_WRITE = 200;
  * An app asks which people with the mode "fuzzy" it may see. The gateway looks only at this many people with this mode: those who were
  * online most recently.
  */
-const MAX_PEOPLE_WITH_FUZZY_PRESENCE_PER_QUERY = 2_000;
+const MOST_RECENT_FUZZY_PRESENCES_SEARCHED_PER_QUERY = 2_000;
 const ENDED_GATEWAY_PRESENCE_CLEANUP_INTERVAL_MS = 600_000;
 /**
  * For people with the mode "fuzzy", the time when they were last online is stored too early by a random amount, up to this. It has to be
@@ -80,7 +80,7 @@ function questions(gateway: string) {
     fuzzy: `
       SELECT v.viewer, ${asSeen}, 0 AS is_friend
       FROM ${GIVEN_DIDS_AS_TABLE_SQL}
-        CROSS JOIN (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MAX_PEOPLE_WITH_FUZZY_PRESENCE_PER_QUERY}) AS p
+        CROSS JOIN (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MOST_RECENT_FUZZY_PRESENCES_SEARCHED_PER_QUERY}) AS p
         CROSS JOIN visible v
       WHERE v.did = p.did AND v.viewer = listed.did`,
   };

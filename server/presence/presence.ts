@@ -29,15 +29,15 @@ import { createSights, type Person, type Told } from './sights';
  * A frame about presence can cause much work, and then counts as several frames for the client's rate limit. These constants say how much
  * work counts as one frame.
  */
-const PRESENCE_LIST_CHANGES_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT = 50;
-const PRESENCE_NOTIFICATIONS_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT = 10;
-const SENT_PRESENCE_ENTRIES_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT = 200;
+const PRESENCE_VIEWER_CHANGES_PER_FRAME_CHARGED_TO_CLIENT = 50;
+const PRESENCE_CHANGE_RECIPIENTS_PER_FRAME_CHARGED_TO_CLIENT = 10;
+const TRANSFERRED_PRESENCE_ENTRIES_PER_FRAME_CHARGED_TO_CLIENT = 200;
 /**
  * How many people one database query may be about, and roughly how many rows it may return. If these people have thousands of friends, the
  * next query is about fewer people.
  */
 const MAX_PEOPLE_PER_PRESENCE_DATABASE_QUERY = 50;
-const MAX_ROWS_PER_PRESENCE_DATABASE_QUERY = 10_000;
+const TARGET_ROWS_PER_PRESENCE_DATABASE_QUERY = 10_000;
 /**
  * For each connected person, the gateway keeps a list of the people whose presence they can see. All these lists together may use a quarter
  * of the memory. One entry uses this many bytes.
@@ -46,12 +46,12 @@ const MEMORY_PER_PRESENCE_LIST_ENTRY_BYTES = 150;
 const MAX_PRESENCE_LIST_ENTRIES_IN_MEMORY =
   getHeapStatistics().heap_size_limit / 4 / MEMORY_PER_PRESENCE_LIST_ENTRY_BYTES;
 /** One update of presence handles at most this many people who have connected, disconnected, or changed who may see them online. */
-const MAX_PRESENCE_CHANGES_PER_BATCH = 25;
+const MAX_PEOPLE_WITH_CHANGED_PRESENCE_PROCESSED_AT_ONCE = 25;
 /**
  * When other gateways report that people came or went, this gateway waits this long for further reports, and then handles all of them
  * together.
  */
-const COLLECT_PRESENCE_FROM_OTHER_GATEWAYS_FOR_MS = 100;
+const BATCH_PRESENCE_REPORTS_OF_OTHER_GATEWAYS_FOR_MS = 100;
 /**
  * After an outage of the database, the gateway waits this long before it reads who is online. Meanwhile, the other gateways store who is
  * connected to them.
@@ -129,8 +129,8 @@ export function createPresence(deps: Deps) {
       await nextPiece('');
       const each = (await ask(piece)) / piece.length;
       askedAtOnce = Math.ceil(
-        MAX_ROWS_PER_PRESENCE_DATABASE_QUERY /
-          Math.max(each, MAX_ROWS_PER_PRESENCE_DATABASE_QUERY / MAX_PEOPLE_PER_PRESENCE_DATABASE_QUERY),
+        TARGET_ROWS_PER_PRESENCE_DATABASE_QUERY /
+          Math.max(each, TARGET_ROWS_PER_PRESENCE_DATABASE_QUERY / MAX_PEOPLE_PER_PRESENCE_DATABASE_QUERY),
       );
     }
   }
@@ -153,7 +153,7 @@ export function createPresence(deps: Deps) {
 
   function takeChanges(): Map<Did, Change> {
     const taken = new Map<Did, Change>();
-    while (taken.size < MAX_PRESENCE_CHANGES_PER_BATCH && !changed.isEmpty()) {
+    while (taken.size < MAX_PEOPLE_WITH_CHANGED_PRESENCE_PROCESSED_AT_ONCE && !changed.isEmpty()) {
       const did = changed.take()!;
       taken.set(did, changes.get(did)!);
       changes.delete(did);
@@ -267,8 +267,8 @@ export function createPresence(deps: Deps) {
     const { visible, others, isNarrower } = change;
     const changes = [visible, others].reduce((sum, { gone, added }) => sum + gone.length + added.length, 0);
     connection.spend(
-      changes / PRESENCE_LIST_CHANGES_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT +
-        (allowed.size + friends.size) / SENT_PRESENCE_ENTRIES_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT,
+      changes / PRESENCE_VIEWER_CHANGES_PER_FRAME_CHARGED_TO_CLIENT +
+        (allowed.size + friends.size) / TRANSFERRED_PRESENCE_ENTRIES_PER_FRAME_CHARGED_TO_CLIENT,
     );
     await lists.write(did, mode, change);
     // False if the person has disconnected while their list of friends was being written.
@@ -328,7 +328,7 @@ export function createPresence(deps: Deps) {
     );
     const count = async () =>
       void connection.spend(
-        ((await whenShownToOthers(did)).get(did) ?? 0) / PRESENCE_NOTIFICATIONS_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT,
+        ((await whenShownToOthers(did)).get(did) ?? 0) / PRESENCE_CHANGE_RECIPIENTS_PER_FRAME_CHARGED_TO_CLIENT,
       );
     follow(enter(did), written.then(count));
     return written;
@@ -336,7 +336,7 @@ export function createPresence(deps: Deps) {
 
   function answer(connection: Connection) {
     const { text, length } = sights.listFor(connection.did);
-    connection.spend(length / SENT_PRESENCE_ENTRIES_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT);
+    connection.spend(length / TRANSFERRED_PRESENCE_ENTRIES_PER_FRAME_CHARGED_TO_CLIENT);
     connection.sendText(text);
   }
 
@@ -359,7 +359,7 @@ export function createPresence(deps: Deps) {
       setTimeout(() => {
         isCollecting = false;
         runRounds();
-      }, COLLECT_PRESENCE_FROM_OTHER_GATEWAYS_FOR_MS);
+      }, BATCH_PRESENCE_REPORTS_OF_OTHER_GATEWAYS_FOR_MS);
     isCollecting = true;
     for (const entry of text.split(' ')) {
       const did = entry.replace(/^-/, '') as Did;

@@ -5,7 +5,7 @@ import { isPrivateKey, sanitizeMnemonic } from '../vault/secretText';
 import { resolveQuorId } from './resolveQuorId';
 
 const FIND_ACCOUNT_OF_TYPED_PHRASE_DEBOUNCE_MS = 150;
-const HANDLE_LOOKUP_RETRY_INTERVAL_MS = 3_000;
+const FIND_ACCOUNT_OF_TYPED_PHRASE_RETRY_INTERVAL_MS = 3_000;
 
 /**
  * Whether the text looks like a complete recovery phrase, a link with one, or a private key. False for an encrypted link: without its
@@ -39,7 +39,8 @@ export function useResolvedQuorId(text: string, onResolved: (quorId: string) => 
     if (!looksComplete(text)) return;
     let isCurrent = true;
     const look = async () => {
-      if (!(await resolve(() => isCurrent)) && isCurrent) timer = setTimeout(look, HANDLE_LOOKUP_RETRY_INTERVAL_MS);
+      if (!(await resolve(() => isCurrent)) && isCurrent)
+        timer = setTimeout(look, FIND_ACCOUNT_OF_TYPED_PHRASE_RETRY_INTERVAL_MS);
     };
     let timer = setTimeout(look, FIND_ACCOUNT_OF_TYPED_PHRASE_DEBOUNCE_MS);
     return () => {

@@ -13,7 +13,7 @@ const theme = (words: readonly string[], answer: string): Theme => ({
   answer,
 });
 
-const KEYWORDS_OF_QUESTIONS_ABOUT_FIVE_YEAR_OLDS = [
+const KEYWORDS_OF_PARENTING_QUESTIONS_ABOUT_FIVE_YEAR_OLDS = [
   '5岁',
   '五岁',
   '四五岁',
@@ -28,7 +28,7 @@ const KEYWORDS_OF_QUESTIONS_ABOUT_SMALL_CHILDREN = ['5', '五', '幼儿', '幼�
 const PARENTING_ANSWERS: readonly Theme[] = [
   {
     applies: (question) =>
-      containsAny(question, KEYWORDS_OF_QUESTIONS_ABOUT_FIVE_YEAR_OLDS) ||
+      containsAny(question, KEYWORDS_OF_PARENTING_QUESTIONS_ABOUT_FIVE_YEAR_OLDS) ||
       (containsAny(question, KEYWORDS_OF_QUESTIONS_ABOUT_PARENTING) &&
         containsAny(question, KEYWORDS_OF_QUESTIONS_ABOUT_SMALL_CHILDREN)),
     answer: `👶【5 岁孩子，培养什么、怎么培养】

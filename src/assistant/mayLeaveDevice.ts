@@ -7,12 +7,12 @@ const RECOVERY_PHRASE_WORD_COUNT = 12;
  * Twelve words also count as a recovery phrase if up to this many of them are not in the list of recovery words, because people may have
  * mistyped them. The correct words would be enough to guess the phrase.
  */
-const MAX_TYPOS_IN_PHRASE_HIDDEN_FROM_CLOUD_AI = 2;
+const MAX_TYPOS_IN_DETECTED_RECOVERY_PHRASE = 2;
 /**
  * A question with this many recovery words in a row stays on the device, because they make the rest of the phrase easy to guess. Ordinary
  * sentences have fewer, if the common words below are not counted.
  */
-const MIN_RECOVERY_WORDS_HIDDEN_FROM_CLOUD_AI = 8;
+const MIN_RECOVERY_WORDS_THAT_KEEP_QUESTION_ON_DEVICE = 8;
 
 /**
  * Words that occur in any sentence, or that people write between recovery words ("the first word is ..."). They do not count as recovery
@@ -29,7 +29,7 @@ export async function mayLeaveDevice(question: string): Promise<boolean> {
   const text = question.normalize('NFKC').toLowerCase();
   if (/[0-9a-f]{64}/.test(text.replace(/[\s:,-]/g, ''))) return false;
   const words = text.match(/[a-z]+/g) ?? [];
-  if (words.length < MIN_RECOVERY_WORDS_HIDDEN_FROM_CLOUD_AI) return true;
+  if (words.length < MIN_RECOVERY_WORDS_THAT_KEEP_QUESTION_ON_DEVICE) return true;
   // Without the list of recovery words, the question cannot be checked, so it is not sent to a cloud service.
   const list = await import('@scure/bip39/wordlists/english.js').catch(() => null);
   if (!list) return false;
@@ -42,7 +42,7 @@ export async function mayLeaveDevice(question: string): Promise<boolean> {
     });
   const telling = words.filter((word) => word.length > 2 && !COMMON_WORDS_NOT_COUNTED_AS_RECOVERY_WORDS.has(word));
   return (
-    !hasSequence(words, RECOVERY_PHRASE_WORD_COUNT, MAX_TYPOS_IN_PHRASE_HIDDEN_FROM_CLOUD_AI) &&
-    !hasSequence(telling, MIN_RECOVERY_WORDS_HIDDEN_FROM_CLOUD_AI, 0)
+    !hasSequence(words, RECOVERY_PHRASE_WORD_COUNT, MAX_TYPOS_IN_DETECTED_RECOVERY_PHRASE) &&
+    !hasSequence(telling, MIN_RECOVERY_WORDS_THAT_KEEP_QUESTION_ON_DEVICE, 0)
   );
 }

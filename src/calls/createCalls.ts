@@ -32,7 +32,7 @@ import { leadToOtherTab, takeLead } from './shareCall';
 export { connectCallsToDevice } from './connectCallsToDevice';
 
 export const CALL_RING_TIMEOUT_MS = 45_000;
-const CALL_CONNECT_TIMEOUT_MS = 25_000;
+const CONNECT_TIMEOUT_AFTER_CALL_ACCEPTED_MS = 25_000;
 const PAUSE_BETWEEN_THE_TWO_HANGUP_SIGNALS_MS = 60;
 const MAX_ICE_CANDIDATES_KEPT_BEFORE_ANSWERING = 200;
 /** Signing out waits at most this long until the other person is told that the call has ended. */
@@ -153,7 +153,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
 
   const startConnectTimeout = (call: Call) => {
     call.forget('ring');
-    call.after(CALL_CONNECT_TIMEOUT_MS, 'connect', () => {
+    call.after(CONNECT_TIMEOUT_AFTER_CALL_ACCEPTED_MS, 'connect', () => {
       if (ui()?.phase === 'connecting') fail(call, 'call.callTimeoutTurn');
     });
   };

@@ -64,8 +64,8 @@ type Deps = {
  * The limits of one batch of crypto tasks. Many tasks should share one write to the database, but the user must not
  * notice the wait.
  */
-const MAX_CRYPTO_BATCH_DURATION_MS = 10;
-const MAX_TASKS_PER_CRYPTO_BATCH = 50;
+const MAX_CRYPTO_WORK_PER_DATABASE_WRITE_MS = 10;
+const MAX_CRYPTO_TASKS_PER_DATABASE_WRITE = 50;
 
 export type SerialScheduler = ReturnType<typeof createSerialScheduler>;
 
@@ -102,9 +102,9 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
     const settle: (() => void)[] = [];
     const started: Job[] = [];
     const spkRotatedAt = state.spkRotatedAt;
-    const end = now() + MAX_CRYPTO_BATCH_DURATION_MS;
+    const end = now() + MAX_CRYPTO_WORK_PER_DATABASE_WRITE_MS;
     const queue = queues.find(({ length }) => length) ?? [];
-    while (started.length < MAX_TASKS_PER_CRYPTO_BATCH && now() < end) {
+    while (started.length < MAX_CRYPTO_TASKS_PER_DATABASE_WRITE && now() < end) {
       const job = queue.shift();
       if (!job) break;
       if (job.leads && (!state.term || state.term !== term())) {

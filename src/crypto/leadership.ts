@@ -12,7 +12,7 @@ const LEADING_TAB_LOCK = 'halvex-crypto-leader-v1';
  * If the browser does not say within this time whether another tab holds the leading tab's lock, this tab leads without
  * the lock.
  */
-const BECOME_LEADING_TAB_IF_LOCK_UNANSWERED_FOR_MS = 1_200;
+const LEAD_WITHOUT_LOCK_IF_BROWSER_SILENT_FOR_MS = 1_200;
 const BECOME_LEADING_TAB_RETRY_DELAY_MS = 1_000;
 
 export type Locks = Pick<LockManager, 'request'>;
@@ -91,7 +91,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   async function holdLock(ownGeneration: number, how: LockOptions): Promise<boolean> {
     const stopTimer = how.signal
       ? () => {}
-      : clock.after(BECOME_LEADING_TAB_IF_LOCK_UNANSWERED_FOR_MS, () => {
+      : clock.after(LEAD_WITHOUT_LOCK_IF_BROWSER_SILENT_FOR_MS, () => {
           unanswered = true;
           leadWithoutLock(ownGeneration).catch(follow);
         });

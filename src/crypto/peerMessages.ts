@@ -29,7 +29,7 @@ const [LOOKUP_BACKOFF_BASE_MS, MAX_LOOKUP_BACKOFF_MS] = [1_000, 600_000];
  */
 const STOP_PUBLIC_KEY_LOOKUP_RETRIES_AFTER_MS = 12_000;
 /** With fewer one-time prekeys than this, the page publishes a new key bundle. */
-const PUBLISH_KEY_BUNDLE_IF_FEWER_ONE_TIME_PREKEYS_THAN = 20;
+const PUBLISH_KEYS_IF_DEVICE_HAS_FEWER_PREKEYS_THAN = 20;
 
 type Deps = {
   scheduler: SerialScheduler;
@@ -206,7 +206,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
         const startedAt = clock.now();
         const text = engine.decrypt(JSON.stringify(envelope));
         const tookMs = clock.now() - startedAt;
-        const isFew = engine.opk_count() < PUBLISH_KEY_BUNDLE_IF_FEWER_ONE_TIME_PREKEYS_THAN;
+        const isFew = engine.opk_count() < PUBLISH_KEYS_IF_DEVICE_HAS_FEWER_PREKEYS_THAN;
         engine.ensure_prekeys();
         const msgType = asText(envelope.type) || 'MESSAGE';
         const isSessionReset = msgType === 'SESSION_RESET';

@@ -20,7 +20,7 @@ const DELAY_BEFORE_CACHING_APP_FILES_MS = 2_000;
  */
 const CACHING_APP_FILES_PROGRESS_TIMEOUT_MS = 20_000;
 /** How long to wait until a new service worker is active. After that, it is told to store the app's files even if it is not active yet. */
-const MAX_WAIT_FOR_SERVICE_WORKER_ACTIVATION_MS = 3_000;
+const MAX_WAIT_FOR_WORKER_ACTIVATION_BEFORE_CACHING_MS = 3_000;
 /** How long the app tries to find and store a new build after the gateway has announced that there is one. */
 const FIND_APP_UPDATE_TIMEOUT_MS = 30_000;
 /**
@@ -155,7 +155,7 @@ export async function fetchNewBuild(build: string, onShare: (share: number) => v
       const { installing, waiting, active } = registration;
       const newest = installing ?? waiting ?? active;
       if (!newest) return false;
-      await workerSettled(newest, MAX_WAIT_FOR_SERVICE_WORKER_ACTIVATION_MS);
+      await workerSettled(newest, MAX_WAIT_FOR_WORKER_ACTIVATION_BEFORE_CACHING_MS);
       // The browser has found an even newer service worker in the meantime, which replaces this one. So start again with the newest.
       if (newest.state === 'redundant') continue;
       const stored = await storeBuild(newest, onShare);

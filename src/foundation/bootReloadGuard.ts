@@ -21,7 +21,7 @@ const NO_AUTOMATIC_RELOAD_AFTER_LEAVING_PAGE_MS = 5_000;
  * When a script fails to load, other scripts that were requested with it may fail up to this much later. Until then, such failures do not
  * reload the page.
  */
-const IGNORE_SCRIPT_LOADING_ERRORS_AFTER_FAILED_PRELOAD_MS = 3_000;
+const NO_AUTOMATIC_RELOAD_AFTER_FAILED_PRELOAD_MS = 3_000;
 
 let runningGuardedActions = 0;
 let isCheckingServer = false;
@@ -43,7 +43,7 @@ export async function withoutReloadOnError<T>(act: () => Promise<T>): Promise<T>
 /** Loads scripts ahead of time. If that fails, the page is not reloaded, and they are loaded when they are needed. */
 export const loadInBackground = (load: () => Promise<unknown>): Promise<unknown> =>
   withoutReloadOnError(() =>
-    load().catch(() => new Promise((done) => setTimeout(done, IGNORE_SCRIPT_LOADING_ERRORS_AFTER_FAILED_PRELOAD_MS))),
+    load().catch(() => new Promise((done) => setTimeout(done, NO_AUTOMATIC_RELOAD_AFTER_FAILED_PRELOAD_MS))),
   );
 
 /** Whether the page's own server can be reached. `navigator.onLine` may be true although the connection does not work. */

@@ -24,7 +24,7 @@ export type ContactTarget = {
 };
 
 /** Names in invite links are cut to this length. The names of groups may be this long, those of people are shorter. */
-const MAX_NAME_LENGTH_IN_INVITE_LINK = 32;
+const MAX_PERSON_OR_GROUP_NAME_LENGTH_IN_LINK = 32;
 
 const withoutAt = (handle: string) => handle.replace(/^@+/, '');
 
@@ -90,7 +90,7 @@ function parseInviteLink(text: string): ContactTarget | null {
   if (!url) return null;
   const { searchParams: params, hash } = url;
   const [target, code] = [params.get('chatWith') || params.get('groupId'), params.get('code')];
-  const name = readLine(params.get('name'), MAX_NAME_LENGTH_IN_INVITE_LINK);
+  const name = readLine(params.get('name'), MAX_PERSON_OR_GROUP_NAME_LENGTH_IN_LINK);
   const quorId = withoutAt(params.get('quorId') ?? '').toLowerCase() || undefined;
   if (target) {
     const isGroup = params.get('type') === 'group' || target.includes('group:');

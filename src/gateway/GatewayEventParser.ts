@@ -53,7 +53,7 @@ export type GatewayEventContext = {
   onMeet(signal: MeetSignal): void;
 };
 
-const MAX_LIST_LENGTH_IN_FRAME_FROM_GATEWAY = 10_000;
+const MAX_ENTRIES_READ_PER_LIST_FROM_GATEWAY = 10_000;
 const textOf = (value: unknown) => readAsText(value) ?? '';
 const didOf = (value: unknown) => readDid(value) ?? '';
 
@@ -100,8 +100,8 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
     context.onPong({
       clientTimestamp: readTime(frame.client_timestamp) ?? 0,
       gatewayTime: readGatewayTime(frame),
-      refused: readList(frame.refused, MAX_LIST_LENGTH_IN_FRAME_FROM_GATEWAY, (id) => readText(id)) ?? [],
-      taken: new Map(readList(frame.taken, MAX_LIST_LENGTH_IN_FRAME_FROM_GATEWAY, readTaken)),
+      refused: readList(frame.refused, MAX_ENTRIES_READ_PER_LIST_FROM_GATEWAY, (id) => readText(id)) ?? [],
+      taken: new Map(readList(frame.taken, MAX_ENTRIES_READ_PER_LIST_FROM_GATEWAY, readTaken)),
     }),
 
   INCOMING_MESSAGE({ data }, context) {
@@ -110,8 +110,8 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
   },
 
   ONLINE_PEERS({ peers, presence }, { callbacks }) {
-    const onlineDids = readList(peers, MAX_LIST_LENGTH_IN_FRAME_FROM_GATEWAY, readDid) ?? [];
-    const states = readList(presence, MAX_LIST_LENGTH_IN_FRAME_FROM_GATEWAY, readPresence) ?? [];
+    const onlineDids = readList(peers, MAX_ENTRIES_READ_PER_LIST_FROM_GATEWAY, readDid) ?? [];
+    const states = readList(presence, MAX_ENTRIES_READ_PER_LIST_FROM_GATEWAY, readPresence) ?? [];
     callbacks.onPeersUpdate?.(onlineDids, states.length ? states : onlineDids.map((did) => ({ did, state: 'online' })));
   },
   PEER_ONLINE: ({ did }, { callbacks }) => callbacks.onPeerOnline?.(didOf(did)),
@@ -125,7 +125,7 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
     callbacks.onGroupSync?.({
       group_id: readGroupId(group_id) ?? '',
       latest_seq: readWhole(latest_seq) ?? 0,
-      commits: readList(commits, MAX_LIST_LENGTH_IN_FRAME_FROM_GATEWAY, readCommit) ?? [],
+      commits: readList(commits, MAX_ENTRIES_READ_PER_LIST_FROM_GATEWAY, readCommit) ?? [],
     }),
 
   GROUP_REFUSED: ({ group_id, reason }, { callbacks }) =>

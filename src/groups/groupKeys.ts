@@ -23,7 +23,7 @@ import { loadTexts } from './loadTexts';
  * In groups up to this size, the user's app sends its new key to the members at once. In larger groups, it sends the key with the user's
  * next message, because most members never write.
  */
-const MAX_MEMBERS_FOR_SENDING_GROUP_KEY_IMMEDIATELY = 20;
+const SEND_GROUP_KEY_WITH_NEXT_MESSAGE_ABOVE_MEMBERS = 20;
 const [KEY_ANSWER_TIMEOUT_MS, KEY_ANSWER_POLL_MS] = [10_000, 500];
 /**
  * Several changes of a group often arrive together. After the first one, the app waits this long before it sends keys to members, so that
@@ -59,7 +59,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   async function share(groupId: GroupId): Promise<void> {
     await readLog(groupId);
     const group = sharing.openGroup(groupId);
-    if (group && group.members.length <= MAX_MEMBERS_FOR_SENDING_GROUP_KEY_IMMEDIATELY) await sharing.shareAhead(group);
+    if (group && group.members.length <= SEND_GROUP_KEY_WITH_NEXT_MESSAGE_ABOVE_MEMBERS)
+      await sharing.shareAhead(group);
     await sharing.finish([groupId]);
   }
 

@@ -12,7 +12,7 @@ import { messagesOf } from '../messaging/conversations';
 
 /** Looks up at most 200 names a minute. The gateway answers 300 lookups a minute, and other parts of the app need some of them. */
 const GROUP_MEMBER_NAMES_LOOKED_UP_PER_BATCH = 20;
-const PAUSE_BETWEEN_GROUP_MEMBER_NAME_LOOKUPS_MS = 6_000;
+const GROUP_MEMBER_NAME_LOOKUP_BATCH_INTERVAL_MS = 6_000;
 const FAILED_GROUP_MEMBER_NAME_LOOKUP_RETRY_DELAY_MS = 60_000;
 
 /**
@@ -83,7 +83,7 @@ export function nameStrangers({ store, services }: App): () => void {
     timer = setTimeout(() => {
       timer = undefined;
       void askForSome();
-    }, PAUSE_BETWEEN_GROUP_MEMBER_NAME_LOOKUPS_MS);
+    }, GROUP_MEMBER_NAME_LOOKUP_BATCH_INTERVAL_MS);
     for (const did of dids) asked.add(did);
     take(await Promise.all(dids.map(async (did) => [did, await nameOf(did)] as const)));
   }

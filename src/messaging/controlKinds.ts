@@ -85,7 +85,7 @@ export function findTarget(
  * An edit or unsending says when its writer made it. If a lost one is sent again, that time may be at most this much later than the time at
  * which the gateway accepted it the first time, because the two clocks may differ.
  */
-const MAX_RESENT_EDIT_TIMESTAMP_AFTER_ORIGINAL_ACCEPTANCE_MS = 1_000;
+const MAX_WRITER_CLOCK_LEAD_IN_RESENT_EDITS_MS = 1_000;
 /**
  * While the gateway doubts its own time, late edits are accepted if the message is not older than this. Without this limit, people could
  * wait for a restart of the gateway and change what they wrote months ago. The limit is a week, because the gateway's clock may be wrong by
@@ -115,7 +115,7 @@ const isChangeInTime = (control: Of<'recall' | 'edit'>, arrival: Arrival, state:
   return (
     !isGroupDid(arrival.threadDid) &&
     lostChangesFrom(arrival.senderDid, arrival.relayedAt).some((at) =>
-      at ? isOpen(sentAt, at) && madeAt <= at + MAX_RESENT_EDIT_TIMESTAMP_AFTER_ORIGINAL_ACCEPTANCE_MS : isRecent,
+      at ? isOpen(sentAt, at) && madeAt <= at + MAX_WRITER_CLOCK_LEAD_IN_RESENT_EDITS_MS : isRecent,
     )
   );
 };

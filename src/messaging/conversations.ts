@@ -10,12 +10,12 @@ import { compareMessages, mergeCausalStreams, withRow } from './messageOrder';
 import { advanceStatus } from './messageStatus';
 
 /** How many messages of each kind a conversation keeps. Unread ones have a limit of their own, because thousands may come in one night. */
-const MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION = { read: 1_000, unread: 5_000, notices: 1_000 };
-export const MAX_SYSTEM_NOTICES_PER_CONVERSATION = MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.notices;
+const DELETE_OLDEST_MESSAGES_OF_CHAT_IF_MORE_THAN = { read: 1_000, unread: 5_000, notices: 1_000 };
+export const MAX_SYSTEM_NOTICES_PER_CONVERSATION = DELETE_OLDEST_MESSAGES_OF_CHAT_IF_MORE_THAN.notices;
 export const MAX_MESSAGES_PER_CONVERSATION =
-  MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.read +
-  MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.unread +
-  MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.notices;
+  DELETE_OLDEST_MESSAGES_OF_CHAT_IF_MORE_THAN.read +
+  DELETE_OLDEST_MESSAGES_OF_CHAT_IF_MORE_THAN.unread +
+  DELETE_OLDEST_MESSAGES_OF_CHAT_IF_MORE_THAN.notices;
 /**
  * Limits how many characters the messages of a conversation have together, with the earlier versions of edited ones. A conversation is
  * stored as a whole. Storing a very long one would block the page, and one that is too large for the database would keep all conversations
@@ -75,13 +75,13 @@ const kindOf = ({ isSystem, isUnread, canSyncGroup }: Countable) =>
 export function newestOf<M extends Countable>(messages: readonly M[], added = Number.POSITIVE_INFINITY): readonly M[] {
   if (
     messages.length <=
-    Math.min(MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.read, MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.notices)
+    Math.min(DELETE_OLDEST_MESSAGES_OF_CHAT_IF_MORE_THAN.read, DELETE_OLDEST_MESSAGES_OF_CHAT_IF_MORE_THAN.notices)
   )
     return messages;
   const excess = {
-    read: -MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.read,
-    unread: -MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.unread,
-    notices: -MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.notices,
+    read: -DELETE_OLDEST_MESSAGES_OF_CHAT_IF_MORE_THAN.read,
+    unread: -DELETE_OLDEST_MESSAGES_OF_CHAT_IF_MORE_THAN.unread,
+    notices: -DELETE_OLDEST_MESSAGES_OF_CHAT_IF_MORE_THAN.notices,
   };
   for (const message of messages) excess[kindOf(message)]++;
   excess.read = Math.min(excess.read, 2 * added);

@@ -62,12 +62,12 @@ type BlockedMessages = { ids: readonly MessageId[]; stretches: readonly Gap[] };
  */
 type LostChanges = { takenAt: readonly Time[]; until?: Time };
 const MAX_REMEMBERED_LOST_EDITS_PER_WRITER = 30;
-const ACCEPT_LOST_EDITS_SENT_AGAIN_FOR_MS = 86_400_000;
+const ACCEPT_RESENT_EDITS_AFTER_NEW_SESSION_FOR_MS = 86_400_000;
 /**
  * For how long the writer's app may have been offline before it sends lost edits again. Without this limit, a writer could first send an
  * edit that nobody can decrypt, and later use it as an excuse to change a message that was read long ago.
  */
-const MAX_WRITER_OFFLINE_TIME_FOR_RESENT_EDITS_MS = 7 * 86_400_000;
+const MAX_WRITER_ABSENCE_FOR_ACCEPTING_RESENT_EDITS_MS = 7 * 86_400_000;
 
 /**
  * The key under which this device notes which messages of a writer have arrived. The writer is a friend, or a member of the given group.
@@ -370,6 +370,8 @@ export function noteWriterKnowsSession(from: string, at: Time): void {
   const newest = Math.max(...lost.takenAt) || at;
   writeRecord('lost changes', from, {
     ...lost,
-    until: Math.min(at, newest + MAX_WRITER_OFFLINE_TIME_FOR_RESENT_EDITS_MS) + ACCEPT_LOST_EDITS_SENT_AGAIN_FOR_MS,
+    until:
+      Math.min(at, newest + MAX_WRITER_ABSENCE_FOR_ACCEPTING_RESENT_EDITS_MS) +
+      ACCEPT_RESENT_EDITS_AFTER_NEW_SESSION_FOR_MS,
   });
 }

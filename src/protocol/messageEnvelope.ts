@@ -27,7 +27,7 @@ export const EDIT_WINDOW_MS = 120_000;
 export const MAX_MESSAGE_TEXT_LENGTH = 16_000;
 
 /** No group has so many members, so a longer list of mentions is an attack. Only its beginning is read. */
-const MAX_MENTIONS_PER_MESSAGE = 1_000;
+const MAX_MENTIONS_READ_PER_MESSAGE = 1_000;
 
 export type QuotedMessage = { id: MessageId; senderDid: Did; senderName: string; text: string };
 
@@ -108,7 +108,7 @@ export function decodeEnvelope(text: string): RichMessage {
     id: readTime(fields.i),
     expireAt: readTime(fields.x),
     reply: readReply(readFields(fields.r)),
-    mentions: readList(fields.m, MAX_MENTIONS_PER_MESSAGE, (entry) => readText(entry))
+    mentions: readList(fields.m, MAX_MENTIONS_READ_PER_MESSAGE, (entry) => readText(entry))
       ?.map(didOrRaw)
       .filter(Boolean),
     forward: forwardedFrom ? { senderName: forwardedFrom } : undefined,

@@ -18,7 +18,7 @@ const MAX_FILE_NAMES_READ_FROM_CACHED_BUILD_INFO = 10_000;
  * The service worker gives up storing a new build if it has not begun to download another file for this long. That is enough to load one
  * file over a slow connection.
  */
-const CANCEL_APP_UPDATE_IF_DOWNLOADS_STALL_FOR_MS = 60_000;
+const CANCEL_UPDATE_IF_NO_FILE_DOWNLOAD_STARTS_FOR_MS = 60_000;
 /**
  * How many files of a new build are downloaded at the same time. Browsers open only six connections to a server, and the open page needs
  * some of them. A lower number would be too slow for a user who waits for the update.
@@ -74,7 +74,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     const fetchFile = async (path: string, cache: RequestCache) => {
       // Requesting a file restarts the timeout after which storing the build is given up.
       clearTimeout(fileTimeout);
-      fileTimeout = setTimeout(() => stopping.abort(), CANCEL_APP_UPDATE_IF_DOWNLOADS_STALL_FOR_MS);
+      fileTimeout = setTimeout(() => stopping.abort(), CANCEL_UPDATE_IF_NO_FILE_DOWNLOAD_STARTS_FOR_MS);
       const answer = await fetch(path, { cache, signal: stopping.signal });
       if (answer.status !== 200) throw new Error(`HTTP ${answer.status}`);
       return answer;

@@ -7,7 +7,7 @@ import { sharedClock } from '../foundation/clock';
 import { correctFutureTimes } from '../messaging/correctFutureTimes';
 import { deleteOverdue, sweepExpired as sweep } from '../messaging/overdue';
 
-const CHECK_FOR_EXPIRED_DISAPPEARING_MESSAGES_INTERVAL_MS = 1_000;
+const CHECK_ALL_CHATS_FOR_EXPIRED_MESSAGES_INTERVAL_MS = 1_000;
 
 export function sweepExpired({ store, services }: App): () => void {
   function sweepNow() {
@@ -17,7 +17,7 @@ export function sweepExpired({ store, services }: App): () => void {
   const tick = () => void (document.hidden || sweepNow());
   // Remove the disappearing messages whose time ended while the app was closed.
   sweepNow();
-  const timer = setInterval(tick, CHECK_FOR_EXPIRED_DISAPPEARING_MESSAGES_INTERVAL_MS);
+  const timer = setInterval(tick, CHECK_ALL_CHATS_FOR_EXPIRED_MESSAGES_INTERVAL_MS);
   document.addEventListener('visibilitychange', tick);
   const stop = sharedClock.onKnown(() => {
     correctFutureTimes(store, services, sharedClock);

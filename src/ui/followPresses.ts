@@ -6,7 +6,13 @@ const MAX_DOUBLE_CLICK_DISTANCE_PX = 32;
  * To find the controls around a press, this file looks at points at these distances from it, in px to each side. The steps between the
  * points are smaller than any control, so none is missed.
  */
-const OFFSETS_TO_FIND_BUTTONS_NEAR_PRESS_PX = [-MAX_DOUBLE_CLICK_DISTANCE_PX, -16, 0, 16, MAX_DOUBLE_CLICK_DISTANCE_PX];
+const OFFSETS_TO_FIND_BUTTONS_SECOND_CLICK_COULD_HIT_PX = [
+  -MAX_DOUBLE_CLICK_DISTANCE_PX,
+  -16,
+  0,
+  16,
+  MAX_DOUBLE_CLICK_DISTANCE_PX,
+];
 
 /**
  * Elements that react to a press. If the user presses something else, such as the background of a dialog, the pressed element itself is
@@ -37,8 +43,8 @@ function nameOf(control: Element): string {
 
 function lookAround({ clientX, clientY }: PointerEvent): Press['around'] {
   const around = new Map<Element, Place>();
-  for (const x of OFFSETS_TO_FIND_BUTTONS_NEAR_PRESS_PX)
-    for (const y of OFFSETS_TO_FIND_BUTTONS_NEAR_PRESS_PX) {
+  for (const x of OFFSETS_TO_FIND_BUTTONS_SECOND_CLICK_COULD_HIT_PX)
+    for (const y of OFFSETS_TO_FIND_BUTTONS_SECOND_CLICK_COULD_HIT_PX) {
       const hit = document.elementFromPoint(clientX + x, clientY + y);
       const control = hit && controlOf(hit);
       if (control && !around.has(control))

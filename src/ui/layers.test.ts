@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { waitForBack } from './backButton';
-import { createLayerStack, LAYER_Z_INDEX } from './layers';
+import { createLayerStack, MIN_Z_INDEX_BY_LAYER_TYPE } from './layers';
 
 test('a new sheet or dialog always lies above the open ones, and Back closes the topmost one first', () => {
   const layers = createLayerStack();
   const closed: string[] = [];
-  const open = (level: keyof typeof LAYER_Z_INDEX, name: string) => {
+  const open = (level: keyof typeof MIN_Z_INDEX_BY_LAYER_TYPE, name: string) => {
     const layer = layers.open(level, () => {
       closed.push(name);
       layer.leave();
@@ -15,7 +15,7 @@ test('a new sheet or dialog always lies above the open ones, and Back closes the
   const call = open('fullScreen', 'call');
   const question = open('dialog', 'question');
   const sheet = open('sheet', 'sheet');
-  expect(call).toBe(LAYER_Z_INDEX.fullScreen);
+  expect(call).toBe(MIN_Z_INDEX_BY_LAYER_TYPE.fullScreen);
   expect(question).toBeGreaterThan(call);
   expect(sheet).toBeGreaterThan(question);
 
@@ -26,7 +26,7 @@ test('a new sheet or dialog always lies above the open ones, and Back closes the
     false,
   ]);
   expect(closed).toEqual(['sheet', 'question', 'call']);
-  expect(open('dialog', 'later')).toBe(LAYER_Z_INDEX.dialog);
+  expect(open('dialog', 'later')).toBe(MIN_Z_INDEX_BY_LAYER_TYPE.dialog);
 });
 
 test('unlike an open sheet or dialog, a selection of messages does not count as covering the screen', () => {

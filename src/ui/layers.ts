@@ -2,8 +2,8 @@
  * The stack of all sheets, dialogs and other layers that are open above the screens. It decides which of them covers which. Escape and the
  * phone's Back button close the topmost one.
  */
-export const LAYER_Z_INDEX = { sheet: 110, dialog: 130, fullScreen: 300 } as const;
-export type LayerLevel = keyof typeof LAYER_Z_INDEX;
+export const MIN_Z_INDEX_BY_LAYER_TYPE = { sheet: 110, dialog: 130, fullScreen: 300 } as const;
+export type LayerLevel = keyof typeof MIN_Z_INDEX_BY_LAYER_TYPE;
 
 export type OpenLayer = {
   readonly zIndex: number;
@@ -56,7 +56,7 @@ export function createLayerStack() {
     const lowest = former?.zIndex ?? level;
     const zIndex = level && lowest <= below ? below + 1 : Math.max(lowest, below);
     const isLayer = level > 0;
-    const isWhole = level === LAYER_Z_INDEX.fullScreen;
+    const isWhole = level === MIN_Z_INDEX_BY_LAYER_TYPE.fullScreen;
     const entry = {
       close,
       zIndex,
@@ -85,7 +85,8 @@ export function createLayerStack() {
 
   return {
     /** Adds a layer to the stack. If the layer was hidden for a while and is shown again, `former` is its earlier entry. */
-    open: (level: LayerLevel, close: () => void, former?: OpenLayer) => enter(close, LAYER_Z_INDEX[level], { former }),
+    open: (level: LayerLevel, close: () => void, former?: OpenLayer) =>
+      enter(close, MIN_Z_INDEX_BY_LAYER_TYPE[level], { former }),
     /**
      * Adds something that Escape closes but that is not a layer, such as a selection of messages. `isScreen` says that it replaces the
      * whole screen, such as a search.

@@ -2,7 +2,7 @@
 import { readLocal, removeLocal, writeLocal } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 
-const MAX_PIN_ATTEMPTS = 5;
+const WRONG_PINS_UNTIL_TEMPORARY_LOCKOUT = 5;
 const PIN_LOCKOUT_MS = 900_000;
 
 type Deps = { countKey: LocalKey; lockedUntilKey: LocalKey; now?(): number };
@@ -17,7 +17,7 @@ export function createAttemptCounter({ countKey, lockedUntilKey, now = () => Dat
 
   return {
     clear,
-    remainingAttempts: (): number => Math.max(0, MAX_PIN_ATTEMPTS - numberAt(countKey)),
+    remainingAttempts: (): number => Math.max(0, WRONG_PINS_UNTIL_TEMPORARY_LOCKOUT - numberAt(countKey)),
 
     /** Seconds until the lockout ends, or 0 if there is none. After a lockout, this also resets the count of wrong PINs. */
     lockedSeconds(): number {
@@ -34,7 +34,7 @@ export function createAttemptCounter({ countKey, lockedUntilKey, now = () => Dat
     fail(): void {
       const count = numberAt(countKey) + 1;
       writeLocal(countKey, String(count));
-      if (count >= MAX_PIN_ATTEMPTS) writeLocal(lockedUntilKey, String(now() + PIN_LOCKOUT_MS));
+      if (count >= WRONG_PINS_UNTIL_TEMPORARY_LOCKOUT) writeLocal(lockedUntilKey, String(now() + PIN_LOCKOUT_MS));
     },
   };
 }

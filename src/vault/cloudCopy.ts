@@ -14,7 +14,7 @@ import { deriveDid, deriveDidFromSeedHex, isValidMnemonic } from './seedDerivati
 import type { VaultData } from './vaultRecord';
 
 /** This salt must never change, because the gateway compares tokens that are derived with it. */
-const RECOVERY_PHRASE_BACKUP_TOKEN_SALT_PREFIX = 'halvex/cloud-authkey/1:';
+const SALT_PREFIX_FOR_TOKEN_DERIVED_FROM_ACCOUNT_PASSWORD = 'halvex/cloud-authkey/1:';
 
 export type CopiedAccount = Pick<VaultData, 'mnemonic' | 'quorId' | 'nickname' | 'quorSeedHex'>;
 export type CloudCopy = ParsedMigration & { mnemonic: string; passwordSetAt: number };
@@ -22,7 +22,12 @@ export type NoCloudCopy = 'none' | 'wrong password' | 'too many tries' | 'unreac
 
 /** Derives the token that proves the password to the gateway, which never sees the password itself. */
 export const deriveCloudAuthToken = async (quorId: string, password: string): Promise<string> =>
-  toHex(await stretchPassword(password, utf8(RECOVERY_PHRASE_BACKUP_TOKEN_SALT_PREFIX + normalizeQuorId(quorId))));
+  toHex(
+    await stretchPassword(
+      password,
+      utf8(SALT_PREFIX_FOR_TOKEN_DERIVED_FROM_ACCOUNT_PASSWORD + normalizeQuorId(quorId)),
+    ),
+  );
 
 /** Encrypts the recovery phrase for the gateway. `contacts` are only included for gateways that cannot store contact lists. */
 export const makePhraseCopy = async (

@@ -102,7 +102,7 @@ export const buildEncryptedMigrationPayload = (account: LinkedAccount): Promise<
   sealLink(printAccount(account, carryContacts(account.contacts ?? [])), account.passphrase);
 
 /** The longest link that a phone's camera can read as a QR code from a screen. */
-const OMIT_CONTACTS_IF_ACCOUNT_TRANSFER_LINK_LONGER_THAN = 1_270;
+const ADD_CONTACTS_TO_TRANSFER_LINK_UP_TO_LENGTH = 1_270;
 /** How much longer the link is than the encrypted account in it, because of its prefix, salt, nonce and authentication tag. */
 const ACCOUNT_TRANSFER_LINK_OVERHEAD_LENGTH = 122;
 
@@ -117,10 +117,7 @@ export async function buildMigrationCode(account: LinkedAccount): Promise<Migrat
   let text = printAccount(account, carried);
   for (const contact of carryContacts([...people, ...groups])) {
     const longer = printAccount(account, [...carried, contact]);
-    if (
-      ACCOUNT_TRANSFER_LINK_OVERHEAD_LENGTH + 2 * utf8(longer).length >
-      OMIT_CONTACTS_IF_ACCOUNT_TRANSFER_LINK_LONGER_THAN
-    )
+    if (ACCOUNT_TRANSFER_LINK_OVERHEAD_LENGTH + 2 * utf8(longer).length > ADD_CONTACTS_TO_TRANSFER_LINK_UP_TO_LENGTH)
       continue;
     carried.push(contact);
     text = longer;

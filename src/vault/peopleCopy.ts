@@ -23,7 +23,7 @@ const MAX_CONTACT_LIST_UPLOAD_ATTEMPTS_IF_DEVICES_CONFLICT = 5;
  * is warned.
  */
 const RENEW_CONTACT_LIST_BACKUP_AFTER_MS = 7 * 86_400_000;
-const WARN_IF_CONTACT_LIST_BACKUP_OLDER_THAN_MS = 8 * 86_400_000;
+const WARN_IF_RESTORED_CONTACT_LIST_OLDER_THAN_MS = 8 * 86_400_000;
 /**
  * A gateway with a wrong clock must not make an old copy of the contact list look new. So the date of a copy is the earlier one of the device's
  * time and the gateway's time, and its age is calculated with the later one.
@@ -120,7 +120,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
   async function fillEmptyList(did: Did, { people, madeAt }: Known): Promise<People | null> {
     const arriving = people ?? port.readPeople(null);
     const own = await mergeIntoDevice(did, arriving);
-    if (own && arriving.contacts.length && ageOf(madeAt) > WARN_IF_CONTACT_LIST_BACKUP_OLDER_THAN_MS)
+    if (own && arriving.contacts.length && ageOf(madeAt) > WARN_IF_RESTORED_CONTACT_LIST_OLDER_THAN_MS)
       tellOldPeople(madeAt);
     return own;
   }

@@ -17,7 +17,7 @@ import type { Did } from '../foundation/records';
 
 const SEED_DERIVATION_SALT = 'Kelpworth lux v3';
 const RECOVERY_PHRASE_HASH_ROUNDS = 2048;
-const WALLET_DERIVATION_PATH = "m/44'/60'/0'/0/0";
+const ETHEREUM_ADDRESS_DERIVATION_PATH = "m/44'/60'/0'/0/0";
 
 const normalize = (phrase: string): string => phrase.trim().toLowerCase();
 
@@ -56,7 +56,7 @@ export function evmAddressFromMnemonic(phrase: string): string {
     c: RECOVERY_PHRASE_HASH_ROUNDS,
     dkLen: 64,
   });
-  const { privateKey } = HDKey.fromMasterSeed(seed).derive(WALLET_DERIVATION_PATH);
+  const { privateKey } = HDKey.fromMasterSeed(seed).derive(ETHEREUM_ADDRESS_DERIVATION_PATH);
   if (!privateKey) throw new Error('Failed to derive HD key');
   const point = secp256k1.getPublicKey(privateKey, false);
   return eip55Address(toHex(keccak_256(point.subarray(1)).subarray(-20)));

@@ -5,7 +5,7 @@ import type { AccountVault } from './AccountVault';
 import { type ClearAccount, raceWithTimeout } from './clearAccount';
 
 /** Wait long for a busy crypto worker: without the account's private key, the contact list cannot be encrypted, and signing out fails. */
-const GET_PRIVATE_KEY_AT_SIGN_OUT_TIMEOUT_MS = 10_000;
+const SIGN_OUT_FAILS_WITHOUT_PRIVATE_KEY_AFTER_MS = 10_000;
 const STOP_APP_BEFORE_SIGN_OUT_TIMEOUT_MS = 10_000;
 
 /** Stores unsaved data and stops the signed-in app in this tab. Returns a function that starts it again. */
@@ -43,7 +43,10 @@ export function createSignOutWipe({ accountVault, stopSession, clearAccount }: D
         await raceWithTimeout(stopSession(), STOP_APP_BEFORE_SIGN_OUT_TIMEOUT_MS);
         return endAccountElsewhere(erase);
       }
-      const seedHex = await raceWithTimeout(cryptoClient?.exportPrivateKey(), GET_PRIVATE_KEY_AT_SIGN_OUT_TIMEOUT_MS);
+      const seedHex = await raceWithTimeout(
+        cryptoClient?.exportPrivateKey(),
+        SIGN_OUT_FAILS_WITHOUT_PRIVATE_KEY_AFTER_MS,
+      );
       if (!seedHex || !accountVault.hasVault()) return false;
       const resume = await raceWithTimeout(stopSession(), STOP_APP_BEFORE_SIGN_OUT_TIMEOUT_MS);
       return endAccountElsewhere(async () => {

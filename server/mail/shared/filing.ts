@@ -51,13 +51,13 @@ const MAX_ENVELOPE_BATCH_BYTES = 2 * 1024 * 1024;
  */
 const MIN_ENVELOPE_BYTES_FOR_SLOW_QUEUE = 16_384;
 /** If storing a batch of large envelopes took longer than this, the next large ones may have to wait, see `pauseAfterSlowBatch`. */
-const PAUSE_AFTER_ENVELOPE_BATCH_SLOWER_THAN_MS = 20;
-const MAX_PAUSE_AFTER_SLOW_ENVELOPE_BATCH_MS = 1_000;
+const PAUSE_IF_STORING_LARGE_ENVELOPES_EXCEEDED_MS = 20;
+const MAX_PAUSE_AFTER_STORING_LARGE_ENVELOPES_MS = 1_000;
 /**
  * While more envelopes are waiting than fit into one batch, an envelope to more recipients than this has to wait in the queue for large
  * envelopes, even if it is small.
  */
-const MAX_RECIPIENTS_PER_ENVELOPE_IN_FAST_QUEUE = 50;
+const MAX_RECIPIENTS_PER_FAST_QUEUE_ENVELOPE_WHILE_BUSY = 50;
 /**
  * While a person is connected, their mailbox counts as nearly empty until it has this share of the envelopes that it can have. The limit is
  * higher than for others, because apps read envelopes as soon as they arrive, but confirm them only now and then.
@@ -66,7 +66,7 @@ const MAX_USED_SHARE_OF_NEARLY_EMPTY_MAILBOX_WHILE_OWNER_ONLINE = 0.2;
 const POSTGRES_UNIQUE_VIOLATION_ERROR_CODE = '23505';
 /** For this long after a mailbox was full, `carefulFiling` handles all new envelopes for its owner. */
 const CHECK_FORMERLY_FULL_MAILBOX_CAREFULLY_FOR_MS = 5_000;
-const MAX_REMEMBERED_FULL_MAILBOXES = 10_000;
+const CLEAN_UP_LIST_OF_FORMERLY_FULL_MAILBOXES_ABOVE = 10_000;
 
 type Piece = { from: number; length: number };
 /**
@@ -246,7 +246,7 @@ export async function createFiling(deps: FilingDeps) {
         for (const [did, one] of results)
           if ('stored' in one && (one.dropped || !one.stored))
             carefulPeople.get(did)!.until = performance.now() + CHECK_FORMERLY_FULL_MAILBOX_CAREFULLY_FOR_MS;
-      if (carefulPeople.size > MAX_REMEMBERED_FULL_MAILBOXES)
+      if (carefulPeople.size > CLEAN_UP_LIST_OF_FORMERLY_FULL_MAILBOXES_ABOVE)
         for (const did of carefulPeople.keys()) if (!needsCare(did)) carefulPeople.delete(did);
     }
   }
@@ -438,10 +438,10 @@ export async function createFiling(deps: FilingDeps) {
    * database writes everything to one disk, and small envelopes have the disk to themselves during the pause.
    */
   function pauseAfterSlowBatch(ms: number) {
-    const isNeeded = hasOthers && ms > PAUSE_AFTER_ENVELOPE_BATCH_SLOWER_THAN_MS;
+    const isNeeded = hasOthers && ms > PAUSE_IF_STORING_LARGE_ENVELOPES_EXCEEDED_MS;
     hasOthers = false;
     return isNeeded
-      ? new Promise((resolve) => setTimeout(resolve, Math.min(ms, MAX_PAUSE_AFTER_SLOW_ENVELOPE_BATCH_MS)))
+      ? new Promise((resolve) => setTimeout(resolve, Math.min(ms, MAX_PAUSE_AFTER_STORING_LARGE_ENVELOPES_MS)))
       : undefined;
   }
   const small = createBatchQueue(createEnvelopeQueue(), MAX_RECIPIENTS_PER_ENVELOPE_BATCH, fileQuick);
@@ -461,7 +461,8 @@ export async function createFiling(deps: FilingDeps) {
   return async (filing: Filing): Promise<Results> => {
     const { size, recipients } = filing;
     const isMuch =
-      underWay > MAX_RECIPIENTS_PER_ENVELOPE_BATCH && recipients.length > MAX_RECIPIENTS_PER_ENVELOPE_IN_FAST_QUEUE;
+      underWay > MAX_RECIPIENTS_PER_ENVELOPE_BATCH &&
+      recipients.length > MAX_RECIPIENTS_PER_FAST_QUEUE_ENVELOPE_WHILE_BUSY;
     const usual = size >= MIN_ENVELOPE_BYTES_FOR_SLOW_QUEUE || isMuch ? large : small;
     hasOthers ||= usual === small;
     underWay += recipients.length;

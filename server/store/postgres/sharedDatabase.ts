@@ -8,7 +8,7 @@ import { joinSiblings } from './postgresSiblings';
 import { openPostgres } from './postgresStore';
 
 const UNFINISHED_UPLOADS_CLEANUP_INTERVAL_MS = 600_000;
-const ADD_UP_STORED_BYTES_PER_PERSON_SQL = `
+const ADD_CHANGES_TO_STORED_BYTES_PER_PERSON_SQL = `
   WITH gone AS (DELETE FROM text_changes RETURNING did, bytes)
   INSERT INTO text_usage AS kept SELECT did, CAST(sum(bytes) AS BIGINT) FROM gone GROUP BY did ORDER BY did
   ON CONFLICT (did) DO UPDATE SET bytes = kept.bytes + excluded.bytes`;
@@ -39,7 +39,7 @@ export async function joinSharedDatabase({ url, ...deps }: Deps): Promise<Databa
     siblings,
     files,
     clockAheadMs: () => store.clockAheadMs(clock.machineNow),
-    addUpRoom: () => store.query(ADD_UP_STORED_BYTES_PER_PERSON_SQL),
+    addUpRoom: () => store.query(ADD_CHANGES_TO_STORED_BYTES_PER_PERSON_SQL),
     openDisk: (allowances) =>
       settings.databaseDiskBytes
         ? createRemoteDisk({ ...deps, allowances, diskBytes: settings.databaseDiskBytes, usedBytes })

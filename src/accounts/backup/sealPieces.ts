@@ -7,7 +7,7 @@ import type { Bytes } from '../../foundation/bytes';
 import { evenPieces, type Pieces, piecesOf } from './pieces';
 
 const AES_BLOCK_BYTES = 16;
-const AES_GCM_AUTHENTICATION_TAG_BYTES = 16;
+const BACKUP_FILE_AUTHENTICATION_TAG_BYTES = 16;
 export const BACKUP_ENCRYPTION_IV_BYTES = 12;
 
 /** `key` has 32 bytes. Never encrypt twice with the same key and `iv`. */
@@ -72,12 +72,12 @@ export async function* sealPieces(secret: Secret, text: Pieces): AsyncGenerator<
 /** Decrypts a file after checking its authentication tag. Null if the key is wrong or the file was changed. */
 export async function openPieces(secret: Secret, file: Blob): Promise<Pieces | null> {
   const cipher = await createCipher(secret);
-  const sealed = file.slice(0, Math.max(0, file.size - AES_GCM_AUTHENTICATION_TAG_BYTES));
+  const sealed = file.slice(0, Math.max(0, file.size - BACKUP_FILE_AUTHENTICATION_TAG_BYTES));
   const tag = cipher.createTag();
   for await (const piece of piecesOf(sealed)) tag.add(piece);
   const expected = tag.end();
   const found = new Uint8Array(await file.slice(sealed.size).arrayBuffer());
-  return found.length === AES_GCM_AUTHENTICATION_TAG_BYTES && found.every((byte, i) => byte === expected[i])
+  return found.length === BACKUP_FILE_AUTHENTICATION_TAG_BYTES && found.every((byte, i) => byte === expected[i])
     ? cipher.apply(piecesOf(sealed))
     : null;
 }

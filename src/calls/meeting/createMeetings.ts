@@ -29,7 +29,7 @@ const MAX_MEETING_PARTICIPANTS = MAX_MEETING_REMOTE_PEERS + 1;
 const MAX_SIGN_OUT_DELAY_FOR_MEETING_SIGNAL_MS = 1_000;
 
 /** The start time that a new meeting has until the user's microphone is open. Then the current time replaces it. */
-const MEETING_START_TIME_NOT_SET = 0;
+const MEETING_START_TIME_UNTIL_MICROPHONE_OPENS = 0;
 
 export type MeetingsDeps = {
   store: App['store'];
@@ -141,7 +141,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     try {
       const session = meeting.session!;
       const stream = await session.startLocal(about.mode, { autoGainControl: false });
-      if (about.startedAt === MEETING_START_TIME_NOT_SET) meeting.about = { ...about, startedAt: now() };
+      if (about.startedAt === MEETING_START_TIME_UNTIL_MICROPHONE_OPENS) meeting.about = { ...about, startedAt: now() };
       show(meeting, stream);
       return meeting;
     } catch (error) {
@@ -249,7 +249,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
           meetingId: newMeetingId(groupId, now()),
           groupId: normalizeDid(groupId),
           mode,
-          startedAt: MEETING_START_TIME_NOT_SET,
+          startedAt: MEETING_START_TIME_UNTIL_MICROPHONE_OPENS,
         },
         ...{ groupName: groupDisplayName(group?.name), participantCount: 1 },
         ...{ hostDid: me(), hostName: store.get().myIdentity?.nickname || translate('common.me') },

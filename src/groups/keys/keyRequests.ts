@@ -18,7 +18,7 @@ const MAX_POSTPONEMENTS_OF_REQUEST_FOR_MISSING_GROUP_KEY = 20;
 /** How many keys are requested from one member at a time. The next ones are requested when these have arrived. */
 const MAX_UNANSWERED_GROUP_KEY_REQUESTS_PER_MEMBER = 20;
 /** If a member has not sent the requested key within this time but keeps writing, the request must have been lost, so it is repeated. */
-const MISSING_GROUP_KEY_REQUEST_RETRY_INTERVAL_MS = 60_000;
+const MIN_INTERVAL_BETWEEN_SAME_GROUP_KEY_REQUESTS_MS = 60_000;
 
 /** Names a member's sender key by its owner and its id. */
 export type Key = { senderDid: Did; chainId: string };
@@ -50,7 +50,7 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
     if (fromMe || isOlder || text !== undefined || asked.has(message)) return;
     if (!keys.has(chainId) && keys.size >= MAX_UNANSWERED_GROUP_KEY_REQUESTS_PER_MEMBER) return;
     asked.add(message);
-    if (performance.now() - (keys.get(chainId) ?? -Infinity) < MISSING_GROUP_KEY_REQUEST_RETRY_INTERVAL_MS) return;
+    if (performance.now() - (keys.get(chainId) ?? -Infinity) < MIN_INTERVAL_BETWEEN_SAME_GROUP_KEY_REQUESTS_MS) return;
     keys.set(chainId, performance.now());
     const more = { chainId, seq: services.groupLogs.seqOf(groupId) };
     const askUnlessBusy = (delays: number) => {

@@ -52,7 +52,7 @@ function inSendingOrder(dids: readonly Did[], me: Did): Did[] {
 type KeyReceivers = 'known members' | 'other members';
 const ALL_KEY_RECEIVERS: readonly KeyReceivers[] = ['known members', 'other members'];
 /** Members who received one of this many latest keys are known. */
-const RECENT_GROUP_KEYS_WHOSE_RECEIVERS_HAVE_PRIORITY = 3;
+const LAST_KEYS_WHOSE_HOLDERS_GET_NEXT_KEY_FIRST = 3;
 /** If other tabs keep replacing the group's key, a message is encrypted at most this many times. */
 const MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE_IF_GROUP_KEY_IS_REPLACED = 5;
 /**
@@ -137,7 +137,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       : await chains.sealReplaced(groupId, await chains.update(groupId, (all) => withoutKeyInUse(all, now())));
     const timer = group && timerToTell(group, store.get().myIdentity?.did ?? '');
     const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink, timer };
-    const lately = all.slice(-RECENT_GROUP_KEYS_WHOSE_RECEIVERS_HAVE_PRIORITY);
+    const lately = all.slice(-LAST_KEYS_WHOSE_HOLDERS_GET_NEXT_KEY_FIRST);
     const isFirst = !lately.some(wasHandedOut);
     const isKnown = (did: Did) => isFirst || lately.some((chain) => wasHandedTo(chain, did));
     const isDue = (did: Did) => (!logged || logged.has(did)) && isKnown(did) === (share === 'known members');

@@ -20,7 +20,7 @@ import type { PayloadOptions, PayloadOutbox } from './payloadOutbox';
 /** Many messages that no key can decrypt may arrive together. The app waits this long, and then asks for all of them in one request. */
 const COLLECT_UNDECRYPTABLE_MESSAGES_FOR_ONE_REQUEST_MS = 500;
 /** The same message is sent again to the same member at most once in this time. */
-const MIN_INTERVAL_BETWEEN_RESENDING_SAME_GROUP_MESSAGE_MS = 600_000;
+const MIN_RESENDING_INTERVAL_PER_MESSAGE_AND_MEMBER_MS = 600_000;
 const [MAX_MESSAGES_PER_ENVELOPE, MAX_CHARACTERS_PER_ENVELOPE] = [50, 100_000];
 const MAX_EMOJI_REACTIONS_RESENT_PER_MEMBER_REQUEST = 200;
 /**
@@ -120,8 +120,7 @@ export function createMessageAnswers(
 
   /** Whether a message or reaction may be sent again to a member. False if it was sent to the same member a moment ago. */
   function isDue(name: string): boolean {
-    if (Math.abs(now() - (answeredAt.get(name) ?? 0)) < MIN_INTERVAL_BETWEEN_RESENDING_SAME_GROUP_MESSAGE_MS)
-      return false;
+    if (Math.abs(now() - (answeredAt.get(name) ?? 0)) < MIN_RESENDING_INTERVAL_PER_MESSAGE_AND_MEMBER_MS) return false;
     answeredAt.set(name, now());
     return true;
   }

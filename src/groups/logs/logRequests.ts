@@ -5,7 +5,7 @@ import type { GroupEntries } from './groupEntries';
 import { isActive, isUnanswered } from './groupEntry';
 
 /** The shortest pause between two requests for parts of the log of a stranger's group. */
-const MIN_PAUSE_BETWEEN_LOG_PARTS_OF_STRANGERS_GROUP_MS = 50;
+const MIN_PAUSE_WHILE_LOADING_LOG_OF_STRANGERS_GROUP_MS = 50;
 
 type Deps = { entries: GroupEntries; connected(): Session | null };
 
@@ -22,7 +22,7 @@ export function createLogRequests({ entries, connected }: Deps) {
    * connection.
    */
   function askBehind(id: GroupId) {
-    const pause = Math.max(MIN_PAUSE_BETWEEN_LOG_PARTS_OF_STRANGERS_GROUP_MS, strange.get(id)?.tookMs ?? 0);
+    const pause = Math.max(MIN_PAUSE_WHILE_LOADING_LOG_OF_STRANGERS_GROUP_MS, strange.get(id)?.tookMs ?? 0);
     const isOther = (other: GroupId) => other !== id && !timers.has(other);
     const ask = () => {
       timers.delete(id);

@@ -35,11 +35,11 @@ export type ReadChange = {
   digits?: number;
 };
 
-const MAX_COMMITS_STORED_ON_DEVICE_PER_GROUP = 1_000;
+const NEWEST_COMMITS_STORED_ON_DEVICE_PER_GROUP = 1_000;
 /** How many hexadecimal digits the stored commits of a group may have together. */
-const MAX_SIGNED_COMMIT_CHARACTERS_ON_DEVICE_PER_GROUP = 500_000;
+const DELETE_OLDEST_SIGNED_COMMIT_TEXTS_ABOVE_TOTAL_CHARACTERS = 500_000;
 /** How many members the stored commits of a group may list together. */
-const MAX_MEMBERS_LISTED_IN_ALL_STORED_COMMITS_OF_GROUP = 5_000;
+const DELETE_OLDEST_COMMIT_MEMBER_LISTS_ABOVE_TOTAL_MEMBERS = 5_000;
 
 /** Returns the person who leaves or is removed by this change. Undefined for all other changes. */
 export const departedBy = ({ by, change }: Pick<ReadChange, 'by' | 'change'>): Did | undefined => {
@@ -70,12 +70,12 @@ const KEPT_DETAIL_LIMITS: readonly {
   slim(one: ReadChange): ReadChange;
 }[] = [
   {
-    most: MAX_SIGNED_COMMIT_CHARACTERS_ON_DEVICE_PER_GROUP,
+    most: DELETE_OLDEST_SIGNED_COMMIT_TEXTS_ABOVE_TOTAL_CHARACTERS,
     sizeOf: ({ digits = 0 }) => digits,
     slim: ({ digits: _, ...bare }) => bare,
   },
   {
-    most: MAX_MEMBERS_LISTED_IN_ALL_STORED_COMMITS_OF_GROUP,
+    most: DELETE_OLDEST_COMMIT_MEMBER_LISTS_ABOVE_TOTAL_MEMBERS,
     sizeOf: ({ change }) => ('known' in change && change.known?.length) || 0,
     slim: (one) => ({ ...one, change: withoutKnownMembers(one.change) }),
   },
@@ -94,7 +94,7 @@ export function withRead(all: readonly ReadChange[], next: ReadChange): readonly
   const replaced = next.change.kind === 'notice' ? all.filter(({ change }) => change.kind === 'notice') : [];
   const kept = [...(replaced.length ? all.filter((one) => !replaced.includes(one)) : all), next];
   const first = () => kept.findIndex(({ change }) => change.kind !== 'kick' && change.kind !== 'leave');
-  const surplus = kept.length > MAX_COMMITS_STORED_ON_DEVICE_PER_GROUP ? kept.splice(Math.max(0, first()), 1) : [];
+  const surplus = kept.length > NEWEST_COMMITS_STORED_ON_DEVICE_PER_GROUP ? kept.splice(Math.max(0, first()), 1) : [];
   const gone = [...replaced, ...surplus];
   const former = sums.get(all);
   const present = KEPT_DETAIL_LIMITS.map(({ most, sizeOf, slim }, which) => {

@@ -60,13 +60,15 @@ const handleOf = (value: unknown) => normalizeQuorId(readText(value, 64) ?? '') 
  * The longest public key bundle that a friend request may contain. The crypto worker stores these bundles; a complete one takes a quarter
  * of this.
  */
-const MAX_PUBLIC_KEYS_LENGTH_IN_FRIEND_REQUEST = 20_000;
+const IGNORE_PUBLIC_KEYS_IN_FRIEND_REQUEST_ABOVE_LENGTH = 20_000;
 
 /** Reads the public keys in a friend request. Accepts only texts and lists of texts; the crypto worker checks the keys themselves. */
 function readBundle(value: unknown): PrekeyBundle | undefined {
   const parts = Object.entries(readFields(value) ?? {}).flat(2);
   const length = parts.reduce<number>((sum, part) => sum + (readAsText(part)?.length ?? Number.POSITIVE_INFINITY), 0);
-  return length > 0 && length <= MAX_PUBLIC_KEYS_LENGTH_IN_FRIEND_REQUEST ? (value as PrekeyBundle) : undefined;
+  return length > 0 && length <= IGNORE_PUBLIC_KEYS_IN_FRIEND_REQUEST_ABOVE_LENGTH
+    ? (value as PrekeyBundle)
+    : undefined;
 }
 
 export const buildFriendRequestEnvelope = (request: {

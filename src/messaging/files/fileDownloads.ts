@@ -15,7 +15,7 @@ import type { FileWorker } from './fileWorker';
 import type { PacketSender } from './packetSender';
 import { createRate, type TransferProgress } from './transferProgress';
 
-const FILE_CHUNKS_PER_REQUEST = 16;
+const FILE_CHUNKS_PER_REQUEST_TO_SENDER = 16;
 const MIN_FILE_CHUNK_REQUEST_TIMEOUT_MS = 4_000;
 const MAX_FILE_CHUNK_REQUEST_TIMEOUT_MS = 30_000;
 const MAX_FILE_CHUNK_REQUEST_RETRIES = 3;
@@ -151,7 +151,7 @@ export function createFileDownloads(deps: Deps) {
     while (stored.has(download.firstMissing)) download.firstMissing++;
     for (
       let index = download.firstMissing;
-      index < manifest.totalChunks && inFlight.size < FILE_CHUNKS_PER_REQUEST;
+      index < manifest.totalChunks && inFlight.size < FILE_CHUNKS_PER_REQUEST_TO_SENDER;
       index++
     )
       if (!stored.has(index)) inFlight.add(index);

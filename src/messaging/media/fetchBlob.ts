@@ -16,7 +16,7 @@ const DOWNLOAD_RETRY_DELAYS_MS = [280, 560, 840];
 /** An encrypted file chunk has up to 768,000 bytes and an authentication tag of 16 bytes. */
 const MAX_ENCRYPTED_FILE_CHUNK_BYTES = 768_016;
 /** An answer up to this size may be an error as JSON text instead of the file. */
-const MAX_DOWNLOAD_BYTES_CHECKED_FOR_JSON_ERROR = 8_192;
+const SKIP_JSON_ERROR_CHECK_IF_DOWNLOAD_EXCEEDS_BYTES = 8_192;
 
 class BlobError extends Error {
   /** The HTTP status of a failed download; 0 if there was no answer. */
@@ -29,7 +29,7 @@ const isTemporaryError = (error: unknown) => !(error instanceof BlobError) || [0
 
 /** Some proxies send an error as a successful answer with JSON. */
 const isRefusal = (bytes: Bytes) =>
-  bytes.length <= MAX_DOWNLOAD_BYTES_CHECKED_FOR_JSON_ERROR &&
+  bytes.length <= SKIP_JSON_ERROR_CHECK_IF_DOWNLOAD_EXCEEDS_BYTES &&
   bytes[0] === 0x7b &&
   typeof parseFields(fromUtf8(bytes) ?? '')?.error === 'string';
 

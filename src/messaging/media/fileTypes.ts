@@ -20,13 +20,13 @@ const FILE_EXTENSIONS_ALLOWED_FOR_SENDING = [
 ];
 
 /** Formats of videos from cameras. Such videos are always sent from device to device, even small ones. */
-const CAMERA_VIDEO_TYPES = ['video/quicktime', 'video/x-matroska', '.mov', '.mkv'];
+const VIDEO_TYPES_ALWAYS_SENT_DEVICE_TO_DEVICE = ['video/quicktime', 'video/x-matroska', '.mov', '.mkv'];
 
 /** The file types for the `accept` attribute of file inputs. */
 export const FILE_TYPES_ACCEPTED_BY_FILE_INPUT = [
   ...MIME_TYPES_ALLOWED_FOR_SENDING,
   ...FILE_EXTENSIONS_ALLOWED_FOR_SENDING,
-  ...CAMERA_VIDEO_TYPES,
+  ...VIDEO_TYPES_ALWAYS_SENT_DEVICE_TO_DEVICE,
 ].join(',');
 
 type Named = Pick<File, 'name' | 'type' | 'size'>;
@@ -50,8 +50,8 @@ const isTooLarge = (file: Named): boolean => !isPicture(file) && file.size > MED
  */
 export const goesDirectly = (file: Named): boolean =>
   isTooLarge(file) ||
-  CAMERA_VIDEO_TYPES.includes(bareMimeType(file.type)) ||
-  CAMERA_VIDEO_TYPES.includes(endingOf(file.name));
+  VIDEO_TYPES_ALWAYS_SENT_DEVICE_TO_DEVICE.includes(bareMimeType(file.type)) ||
+  VIDEO_TYPES_ALWAYS_SENT_DEVICE_TO_DEVICE.includes(endingOf(file.name));
 
 /** Throws an error with a text for the user if a file may not be sent. Pictures may have any size, because they are made smaller. */
 export function checkFile(file: Named): void {

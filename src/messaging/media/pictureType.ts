@@ -4,7 +4,7 @@
  */
 import type { Bytes } from '../../foundation/bytes';
 
-const MAX_SHOWN_PICTURE_PIXELS = 4_096 * 4_096;
+const DO_NOT_SHOW_PICTURES_ABOVE_PIXELS = 4_096 * 4_096;
 /**
  * How many bytes of a picture file are read to find its width and height. The first number is enough for pictures from this app. The second
  * is for photos that begin with the long metadata of a camera.
@@ -55,7 +55,7 @@ function readPicture(bytes: Bytes): Picture | null {
 export async function pictureType(content: Blob): Promise<string | null> {
   for (const length of BYTES_READ_TO_FIND_PICTURE_DIMENSIONS) {
     const picture = readPicture(new Uint8Array(await content.slice(0, length).arrayBuffer()));
-    if (picture) return picture.width * picture.height <= MAX_SHOWN_PICTURE_PIXELS ? picture.mime : null;
+    if (picture) return picture.width * picture.height <= DO_NOT_SHOW_PICTURES_ABOVE_PIXELS ? picture.mime : null;
     if (content.size <= length) break;
   }
   return null;

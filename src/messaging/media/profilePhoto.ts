@@ -19,7 +19,7 @@ import { isRefused } from './mediaOutbox';
 import type { PreparedFile } from './prepareFile';
 import { uploadAvatar } from './uploadPicture';
 
-const PROFILE_PHOTO_TO_UPLOAD_STORAGE_KEY = 'halvex_pending_profile_avatar_v1';
+const PROFILE_PHOTO_TO_UPLOAD_INDEXED_DB_KEY = 'halvex_pending_profile_avatar_v1';
 
 /** A chosen profile photo. `id` is different for each choice. */
 type Choice = { id: string; mime: string; content: Blob };
@@ -79,7 +79,7 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
    */
   async function replaceWaiting({ id }: Choice, photo: MediaDescriptor | null): Promise<boolean> {
     let isKept = false;
-    await kv.update(PROFILE_PHOTO_TO_UPLOAD_STORAGE_KEY, (stored) => {
+    await kv.update(PROFILE_PHOTO_TO_UPLOAD_INDEXED_DB_KEY, (stored) => {
       if (readChoice(stored)?.id !== id) return undefined;
       isKept = photo !== null && keep(photo);
       return null;
@@ -89,7 +89,7 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
 
   async function flush(): Promise<void> {
     for (;;) {
-      const choice = readChoice(await kv.get(PROFILE_PHOTO_TO_UPLOAD_STORAGE_KEY));
+      const choice = readChoice(await kv.get(PROFILE_PHOTO_TO_UPLOAD_INDEXED_DB_KEY));
       if (!choice) return store.set('myWaitingPhoto', null);
       if (store.get().myWaitingPhoto?.key !== choice.id) {
         await services.mediaCache.put(waitingPhoto(choice), choice.content);
@@ -132,7 +132,9 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
       // The user has chosen another photo while this one was being prepared.
       if (choice !== choices) return;
       const id = randomHex();
-      await storeBlob(content, (stored) => kv.put(PROFILE_PHOTO_TO_UPLOAD_STORAGE_KEY, { id, mime, content: stored }));
+      await storeBlob(content, (stored) =>
+        kv.put(PROFILE_PHOTO_TO_UPLOAD_INDEXED_DB_KEY, { id, mime, content: stored }),
+      );
       void sendWaiting();
     },
 

@@ -20,7 +20,7 @@ import { createFailingDeliveries } from './failingDeliveries';
  * Limits how many deliveries are processed at the same time, for each group of people such as friends or strangers: enough for the crypto
  * worker to store many of them in one step, but not so many that one of them waits for the worker until its timeout.
  */
-const MAX_PARALLEL_INCOMING_DELIVERIES = 200;
+const MAX_PARALLEL_INCOMING_DELIVERIES_PER_KIND_OF_SENDER = 200;
 /**
  * Limits how many deliveries of one sender are processed at the same time. People who are not friends begin with one, and their limit
  * doubles with each delivery that was processed, until it reaches this number.
@@ -187,7 +187,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
   function next() {
     clearTimeout(timer);
     let pauseMs = Number.POSITIVE_INFINITY;
-    let maxInProgress = MAX_PARALLEL_INCOMING_DELIVERIES;
+    let maxInProgress = MAX_PARALLEL_INCOMING_DELIVERIES_PER_KIND_OF_SENDER;
     const firstWaiting = isInBurst() ? RELATIONSHIPS_TO_USER_FROM_CLOSEST.indexOf('stranger') : lanes.length;
     if (firstWaiting < lanes.length) pauseMs = PROCESS_STRANGERS_DELIVERIES_WHEN_NONE_ARRIVED_FOR_MS;
     for (const lane of lanes.slice(0, firstWaiting)) {

@@ -35,13 +35,13 @@ type Deps = {
  * Signals about unknown messages make this tab read the stored conversation again. For people who are not friends, it does so at most this
  * often for each conversation, because reading is slow, and anybody could send many such signals.
  */
-const RELOAD_CONVERSATION_FOR_STRANGER_AT_MOST_EVERY_MS = 1_000;
+const REREAD_CHAT_WITH_NONFRIEND_AT_MOST_EVERY_MS = 1_000;
 
 /** Applies a signal that has arrived. Returns false if the text is no such signal. */
 export type InboundControls = (text: string, arrival: Arrival) => Promise<boolean>;
 
 export function createInboundControls({ store, services }: Deps): InboundControls {
-  const mayReread = atMostEvery(RELOAD_CONVERSATION_FOR_STRANGER_AT_MOST_EVERY_MS, () => performance.now());
+  const mayReread = atMostEvery(REREAD_CHAT_WITH_NONFRIEND_AT_MOST_EVERY_MS, () => performance.now());
 
   function isAllowed(control: PeerControl, arrival: Arrival): boolean {
     const { from, takesBack, inGroups } = kindOf(control);

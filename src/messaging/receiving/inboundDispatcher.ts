@@ -14,7 +14,7 @@ import { numberInRange, parseFields, readDid, readFields, readText } from '../..
 import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { InboundDelivery, RelayEnvelope } from '../../gateway/wire';
 import { parsePeerControl } from '../../protocol/controlMessage';
-import { GROUP_ENCRYPTION_KEY_SIGNALS, SIGNALS_BETWEEN_GROUP_MEMBERS } from '../../protocol/groups/groupPayloads';
+import { GROUP_ENCRYPTION_KEY_SIGNALS, GROUP_SIGNALS_SENT_TO_ONE_PERSON } from '../../protocol/groups/groupPayloads';
 import { ENVELOPE_PREFIX } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { batchPerScreenFrame } from '../batchPerScreenFrame';
@@ -56,7 +56,11 @@ const GROUP_MEMBER_PAYLOADS: readonly unknown[] = [
   'group_missed',
   'group_sk_response',
 ];
-const GROUP_PAYLOADS: readonly unknown[] = [...SIGNALS_BETWEEN_GROUP_MEMBERS, 'group_sk_response', 'group_unsupported'];
+const GROUP_PAYLOADS: readonly unknown[] = [
+  ...GROUP_SIGNALS_SENT_TO_ONE_PERSON,
+  'group_sk_response',
+  'group_unsupported',
+];
 const payloadKind = (text: string) => (text.startsWith('{') ? readText(parseFields(text)?.kind) : undefined);
 
 /**
@@ -70,7 +74,7 @@ function isAcceptedFromBlocked(text: string): boolean {
 }
 
 /** Part of the name of the queue in which one sender's group payloads wait. */
-const INCOMING_GROUP_SIGNALS_QUEUE_NAME = 'groups';
+const SENDERS_GROUP_SIGNAL_QUEUE_NAME_SUFFIX = 'groups';
 
 type Deps = InboundFriendRequestsDeps &
   DeliveryLedgerDeps &
@@ -220,7 +224,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
    * everything else of their sender.
    */
   function ownQueueOf(text: string, arrival: Arrival): { name: string; isReady?: Promise<unknown> } | undefined {
-    if (GROUP_PAYLOADS.includes(payloadKind(text))) return { name: INCOMING_GROUP_SIGNALS_QUEUE_NAME };
+    if (GROUP_PAYLOADS.includes(payloadKind(text))) return { name: SENDERS_GROUP_SIGNAL_QUEUE_NAME_SUFFIX };
     const control = parsePeerControl(text);
     const behind = services.deliveryQueue.behindAuthor(control, arrival);
     // Each delivery with a post, comment, like or deletion gets a queue of its own. So they are processed in parallel and stored together,
@@ -299,7 +303,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
         warn('rejecting GROUP_FANOUT group mismatch:', arrival.senderDid);
       else if (groupFanout) {
         // The message to the group has to wait for its sender's earlier deliveries, because one of them may contain its key.
-        const aboutGroups = () => inTurnOf(`${arrival.senderDid} ${INCOMING_GROUP_SIGNALS_QUEUE_NAME}`, async () => {});
+        const aboutGroups = () =>
+          inTurnOf(`${arrival.senderDid} ${SENDERS_GROUP_SIGNAL_QUEUE_NAME_SUFFIX}`, async () => {});
         const earlier = inTurnOf(arrival.senderDid, async () => ({ all: aboutGroups() })).then(({ all }) => all);
         return retries.withRetries(arrival, async () => groupFanout(envelope, arrival, earlier));
       }

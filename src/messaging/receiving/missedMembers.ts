@@ -14,7 +14,7 @@ const SHOW_MISSING_GROUP_MESSAGES_NOTICE_AFTER_MS = 5_000;
  * There is no notice about missing messages that were written longer ago than this. Their writer may never open the app again, or may have
  * claimed to have sent messages that never existed.
  */
-const HIDE_MISSING_GROUP_MESSAGES_NOTICE_AFTER_MS = 7 * 86_400_000;
+const NO_NOTICE_OF_MISSING_MESSAGES_OLDER_THAN_MS = 7 * 86_400_000;
 
 type Missed = Readonly<Record<GroupId, Did>>;
 const inBoth = (a: Missed, b: Missed): Missed =>
@@ -35,7 +35,7 @@ export function createMissedMembers({ store, now }: { store: Store; now(): numbe
     const isAwaited = ([groupId, did]: readonly [GroupId, Did]) =>
       includesDid(findGroup(state.groups, groupId)?.members, did) && hasAnswered(state, groupId);
     return Object.fromEntries(
-      membersWithGaps(now() - HIDE_MISSING_GROUP_MESSAGES_NOTICE_AFTER_MS, latestTime(now())).filter(isAwaited),
+      membersWithGaps(now() - NO_NOTICE_OF_MISSING_MESSAGES_OLDER_THAN_MS, latestTime(now())).filter(isAwaited),
     );
   }
   const show = (missed: Missed) =>

@@ -25,7 +25,7 @@ const FORGET_UNSEEN_OTHER_DEVICE_OF_USER_AFTER_MS = 30 * 86_400_000;
  * When the gateway reports that the user's other device has disconnected, this device counts as in use if the user touched it at most this
  * long before. This longer limit holds if new encryption sessions were already waiting for that touch.
  */
-const BEGIN_WAITING_ENCRYPTION_SESSIONS_WHEN_OTHER_DISCONNECTS_IF_INPUT_WITHIN_MS = 3_000;
+const BEGIN_WAITING_SESSIONS_IF_INPUT_WITHIN_LAST_MS = 3_000;
 /**
  * When the gateway reports that the user's other device has disconnected, this device counts as in use if the user touched it at most this
  * long before. The limit is longer if new encryption sessions were already waiting for that touch.
@@ -37,7 +37,7 @@ const SYNC_ACCOUNT_AFTER_USER_WAS_AWAY_FOR_MS = 60_000;
  * After the first login, this device counts as in use if the user touched it at most this long before. The limit is that high because a
  * slow connection can delay the login.
  */
-const DEVICE_IN_USE_AT_LOGIN_IF_INPUT_WITHIN_MS = 60_000;
+const DEVICE_ACTIVE_IF_CONNECTED_AFTER_INPUT_WITHIN_MS = 60_000;
 
 /**
  * Stores when this device last heard of another device of the user, and with which people this device has begun a new session since then.
@@ -145,7 +145,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
      */
     loggedIn({ hasArrived }: { hasArrived: boolean }): void {
       stored = undefined;
-      isInUse = hasArrived || (!wasLoggedIn && now() - touchedAt < DEVICE_IN_USE_AT_LOGIN_IF_INPUT_WITHIN_MS);
+      isInUse = hasArrived || (!wasLoggedIn && now() - touchedAt < DEVICE_ACTIVE_IF_CONNECTED_AFTER_INPUT_WITHIN_MS);
       wasLoggedIn = true;
       isConnected = false;
       store.set('devicesOnline', 1);
@@ -174,7 +174,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
         Math.max(
           silentMs,
           isAwaited
-            ? BEGIN_WAITING_ENCRYPTION_SESSIONS_WHEN_OTHER_DISCONNECTS_IF_INPUT_WITHIN_MS
+            ? BEGIN_WAITING_SESSIONS_IF_INPUT_WITHIN_LAST_MS
             : DEVICE_IN_USE_WHEN_OTHER_DISCONNECTS_IF_INPUT_WITHIN_MS,
         )
       )

@@ -27,7 +27,7 @@ const MAX_DELAY_OF_RECEIPTS_TO_STRANGERS_AFTER_LOGIN_MS = 600_000;
 /** If a timer fires more than this much too late, the device was asleep. */
 const DEVICE_WAS_ASLEEP_IF_TIMER_LATE_BY_MS = 5_000;
 /** Receipts and other automatic answers to strangers wait for a random moment. When it has come, they may be sent for this long. */
-const TIME_TO_SEND_ALL_DELAYED_RECEIPTS_TO_STRANGERS_MS = 10_000;
+const WINDOW_FOR_SENDING_DELAYED_RECEIPTS_TO_STRANGERS_MS = 10_000;
 /**
  * After a change of the contacts, friend requests or groups, the app waits this long before it checks who is no longer a stranger. So
  * several changes cause one check.
@@ -114,7 +114,7 @@ export function createPresenceGuard({ store, services, now, random = Math.random
     endAllowedWaits();
     setTimeout(() => {
       answered = new Set();
-    }, TIME_TO_SEND_ALL_DELAYED_RECEIPTS_TO_STRANGERS_MS);
+    }, WINDOW_FOR_SENDING_DELAYED_RECEIPTS_TO_STRANGERS_MS);
   }
 
   /** Chooses the random moment for which receipts and other automatic answers to strangers wait, unless there is one already. */

@@ -35,7 +35,7 @@ const ENCRYPTION_SESSION_RECOVERY_ATTEMPTS_BEFORE_FATAL_ERROR = 3;
 /** The reason that this device gives for a new encryption session if the user has only changed to another device. */
 export const ENCRYPTION_SESSION_RESET_REASON_DEVICE_CHANGE = 'DEVICE_TRANSFER';
 /** After the first missing message that a person's app sends again, all other missing ones arrive within this time. */
-const STOP_WAITING_FOR_MORE_RESENT_MESSAGES_AFTER_MS = 3_000;
+const HIDE_WAITING_NOTICE_AFTER_FIRST_RESENT_MESSAGE_MS = 3_000;
 /**
  * The pause between beginning two encryption sessions. Each needs an envelope, and the gateway limits how many a device may send in a short
  * time.
@@ -287,7 +287,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       // The person's app now sends the missing messages again. After the first one, all others arrive within seconds. Then the chat no
       // longer says that it waits for them.
       if (findContact(store.get().contacts, peerDid)?.owesTexts)
-        setTimeout(() => setAwaitingMessages(peerDid, undefined), STOP_WAITING_FOR_MORE_RESENT_MESSAGES_AFTER_MS);
+        setTimeout(() => setAwaitingMessages(peerDid, undefined), HIDE_WAITING_NOTICE_AFTER_FIRST_RESENT_MESSAGE_MS);
       services.otherDevice.writesHere(normalizeDid(peerDid));
     },
 

@@ -25,7 +25,7 @@ export type NetworkDeps = {
   page: EventTarget;
 };
 
-const MAX_WAIT_FOR_GATEWAY_RECONNECTION_MS = 3_000;
+const FORCED_GATEWAY_RECONNECTION_TIMEOUT_MS = 3_000;
 const HEARTBEAT_ANSWER_TIMEOUT_MS = 1_500;
 const HEARTBEAT_ANSWER_POLL_INTERVAL_MS = 100;
 
@@ -64,7 +64,7 @@ export function createNetworkWatchdog({ now, isOnline, connection, page }: Netwo
     isHealing = true;
     try {
       gateway.resume({ hard: true });
-      return await gateway.waitForAuth(MAX_WAIT_FOR_GATEWAY_RECONNECTION_MS);
+      return await gateway.waitForAuth(FORCED_GATEWAY_RECONNECTION_TIMEOUT_MS);
     } finally {
       isHealing = false;
     }

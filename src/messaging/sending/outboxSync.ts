@@ -10,7 +10,7 @@ import type { MessageOutbox } from './messageOutbox';
 const OUTBOX_FLUSH_DEBOUNCE_MS = 80;
 const DELAY_BETWEEN_OUTBOX_FLUSHES_MS = 100;
 /** After this time, group members may have sent the keys that were missing, so the app tries again to decrypt group messages. */
-const GROUP_MESSAGE_DECRYPT_RETRY_DELAY_MS = 1_500;
+const RETRY_GROUP_DECRYPTION_AFTER_OUTBOX_FLUSH_MS = 1_500;
 
 type Deps = {
   services: {
@@ -70,7 +70,7 @@ export function createOutboxSync({ services }: Deps) {
       clearTimeout(followUp);
       followUp = setTimeout(() => {
         services.features.outbound.groups?.drainDecryptRetries().catch(() => undefined);
-      }, GROUP_MESSAGE_DECRYPT_RETRY_DELAY_MS);
+      }, RETRY_GROUP_DECRYPTION_AFTER_OUTBOX_FLUSH_MS);
     },
 
     /** Stops sending what waits in the outboxes. If the app is sending right now, it stops before the next step. */

@@ -16,8 +16,8 @@ export const SEND_RATE_LIMIT_CONFIG = {
   maxOutboxCapacity: 50,
 };
 
-const MIN_WAIT_WHEN_SENDING_TOO_FAST_MS = 100;
-const PAUSE_IF_QUEUE_TO_GATEWAY_IS_FULL_MS = 3_000;
+const MIN_SENDING_TOO_FAST_ERROR_DURATION_MS = 100;
+const SENDING_QUEUE_FULL_ERROR_DURATION_MS = 3_000;
 const FORGET_OLD_SENDING_TIMES_IF_MORE_THAN = 50;
 
 export type SendRefusal = 'outbox_saturated' | 'rate_limited' | 'duplicate_blocked';
@@ -47,14 +47,15 @@ export function createSendRateLimiter(config: Partial<typeof SEND_RATE_LIMIT_CON
       // old time again.
       if ((history.at(-1)?.timestamp ?? 0) > now) reset();
       if (pendingCount >= limits.maxOutboxCapacity)
-        return refuse('outbox_saturated', PAUSE_IF_QUEUE_TO_GATEWAY_IS_FULL_MS);
+        return refuse('outbox_saturated', SENDING_QUEUE_FULL_ERROR_DURATION_MS);
       if (now < cooldownUntilMs)
-        return refuse('rate_limited', Math.max(MIN_WAIT_WHEN_SENDING_TOO_FAST_MS, cooldownUntilMs - now));
+        return refuse('rate_limited', Math.max(MIN_SENDING_TOO_FAST_ERROR_DURATION_MS, cooldownUntilMs - now));
 
       const [targetDid, contentHash] = [normalizeDid(did), hashMessageContent(text)];
       const last = history.findLast((sent) => sent.targetDid === targetDid && sent.contentHash === contentHash);
       const untilRepeat = last ? last.timestamp + limits.minDuplicateIntervalMs - now : 0;
-      if (untilRepeat > 0) return refuse('duplicate_blocked', Math.max(MIN_WAIT_WHEN_SENDING_TOO_FAST_MS, untilRepeat));
+      if (untilRepeat > 0)
+        return refuse('duplicate_blocked', Math.max(MIN_SENDING_TOO_FAST_ERROR_DURATION_MS, untilRepeat));
 
       const recent = history.filter((sent) => sent.timestamp >= now - limits.windowMs);
       if (recent.length < limits.maxMessagesPerWindow) return { allowed: true };

@@ -31,8 +31,8 @@ import { mergeContacts } from './mergeContacts';
 import { readStoredMessage } from './readStoredMessage';
 import { normalizeConversations } from './storedConversations';
 
-const MAX_CONTACTS_IN_BACKUP = 20_000;
-const MAX_GROUPS_IN_BACKUP = 5_000;
+const MAX_CONTACTS_READ_FROM_BACKUP = 20_000;
+const MAX_GROUPS_READ_FROM_BACKUP = 5_000;
 const MAX_MEMBERS_READ_PER_GROUP_FROM_BACKUP = 5_000;
 
 export type BackupPayload = {
@@ -149,13 +149,13 @@ function readAccount(value: unknown): MovingAccount {
 export function readBackupPayload(value: unknown): RestoredHistory | null {
   const payload = readFields(value);
   if (!payload) return null;
-  const contacts = mergeContacts(readList(payload.contacts, MAX_CONTACTS_IN_BACKUP, readBackupContact) ?? []);
+  const contacts = mergeContacts(readList(payload.contacts, MAX_CONTACTS_READ_FROM_BACKUP, readBackupContact) ?? []);
   return {
     did: normalizeDid(readDid(payload.did) ?? ''),
     nickname: readTrimmed(payload.nickname, 100),
     contacts: contacts.filter(({ did }) => travels(did)),
     conversations: readThreads(payload.conversations),
-    groups: readList(payload.groups, MAX_GROUPS_IN_BACKUP, readGroup) ?? [],
+    groups: readList(payload.groups, MAX_GROUPS_READ_FROM_BACKUP, readGroup) ?? [],
     verified: normalizeVerifiedPeers(payload.verified_peers),
     drafts: normalizeDrafts(payload.drafts),
     features: readFields(payload.features) ?? {},

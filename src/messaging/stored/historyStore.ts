@@ -23,7 +23,7 @@ import {
 
 export const HISTORY_KEY = 'halvex_history_v1';
 export const DRAFTS_KEY = 'halvex_drafts_v1';
-export const AUTOMATIC_ENCRYPTION_SESSION_RESET_COUNTS_STORAGE_KEY = 'halvex_auto_reset_v1';
+export const AUTOMATIC_ENCRYPTION_SESSION_RESET_COUNTS_INDEXED_DB_KEY = 'halvex_auto_reset_v1';
 
 /** How many conversations are read in one step. Between two steps, the page can draw. */
 const CONVERSATIONS_LOADED_FROM_DISK_PER_BATCH = 16;
@@ -217,7 +217,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     saveDrafts: drafts.save,
 
     async canAutoReset(did: Did): Promise<boolean> {
-      const counter = mergeAutoResetCounters(await kv.get(AUTOMATIC_ENCRYPTION_SESSION_RESET_COUNTS_STORAGE_KEY))[
+      const counter = mergeAutoResetCounters(await kv.get(AUTOMATIC_ENCRYPTION_SESSION_RESET_COUNTS_INDEXED_DB_KEY))[
         normalizeDid(did)
       ];
       return !counter || isOver(counter) || counter.count < MAX_AUTOMATIC_ENCRYPTION_SESSION_RESETS_PER_PERIOD;
@@ -226,7 +226,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     async recordAutoReset(did: Did): Promise<void> {
       const key = normalizeDid(did);
       if (!key) return;
-      await kv.update(AUTOMATIC_ENCRYPTION_SESSION_RESET_COUNTS_STORAGE_KEY, (stored) => {
+      await kv.update(AUTOMATIC_ENCRYPTION_SESSION_RESET_COUNTS_INDEXED_DB_KEY, (stored) => {
         const counters = mergeAutoResetCounters(stored);
         const old = counters[key];
         counters[key] = old && !isOver(old) ? { ...old, count: old.count + 1 } : { count: 1, windowStart: now() };
@@ -235,7 +235,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     },
 
     async clearAutoReset(did: Did): Promise<void> {
-      await kv.update(AUTOMATIC_ENCRYPTION_SESSION_RESET_COUNTS_STORAGE_KEY, (stored) => {
+      await kv.update(AUTOMATIC_ENCRYPTION_SESSION_RESET_COUNTS_INDEXED_DB_KEY, (stored) => {
         const { [normalizeDid(did)]: counter, ...others } = mergeAutoResetCounters(stored);
         return counter ? others : undefined;
       });
@@ -248,7 +248,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
         CONTACTS_KEY,
         VERIFIED_KEY,
         'halvex_backup_meta_v1',
-        AUTOMATIC_ENCRYPTION_SESSION_RESET_COUNTS_STORAGE_KEY,
+        AUTOMATIC_ENCRYPTION_SESSION_RESET_COUNTS_INDEXED_DB_KEY,
         DRAFTS_KEY,
       ] as const;
       const perThread = [HISTORY_KEY, LAST_MESSAGES_OF_CHATS_STORAGE_KEY, REMOVED_MESSAGE_IDS_KEY] as const;

@@ -19,7 +19,7 @@ import { byNormalDid } from './storedMap';
 export const REMOVED_MESSAGE_IDS_KEY: KvKey = 'halvex_gone_names_v1';
 export const removedMessageIdsKey = (did: Did): KvRecordKey => `${REMOVED_MESSAGE_IDS_KEY}:${did}`;
 
-const REMOVED_MESSAGE_IDS_LIFETIME_MS = 30 * 86_400_000;
+const KEEP_REMOVED_MESSAGE_IDS_UNTIL_MESSAGE_AGE_MS = 30 * 86_400_000;
 /** How many ids of removed messages are kept for each author in a conversation. */
 const MAX_REMOVED_MESSAGE_IDS_PER_AUTHOR = 500;
 
@@ -47,7 +47,7 @@ function withGone(names: Names, before: Thread, thread: Thread): Names {
       (msgId) => !known.includes(msgId) && !findMessage(thread, { msgId, author }),
     );
     if (!news.length) continue;
-    const kept = known.filter((id) => !sharedClock.isOver(id + REMOVED_MESSAGE_IDS_LIFETIME_MS));
+    const kept = known.filter((id) => !sharedClock.isOver(id + KEEP_REMOVED_MESSAGE_IDS_UNTIL_MESSAGE_AGE_MS));
     result = { ...result, [author]: [...kept, ...news].slice(-MAX_REMOVED_MESSAGE_IDS_PER_AUTHOR) };
   }
   return result;

@@ -25,7 +25,7 @@ export type CallLogReason = (typeof CALL_LOG_REASONS)[number];
 export type CallMode = 'audio' | 'video';
 export type CallLog = { reason: CallLogReason; mode?: CallMode; durMs?: number; err?: string };
 
-const MAX_CALL_ERROR_LENGTH = 160;
+const CALL_ERROR_CUT_TO_LENGTH = 160;
 
 const readDuration = (value: unknown) => {
   const ms = readWhole(value);
@@ -37,14 +37,14 @@ export const encodeCallLogControl = ({ reason, mode, durMs, err }: CallLog): str
     r: reason,
     mode,
     dur: readDuration(durMs),
-    err: err?.slice(0, MAX_CALL_ERROR_LENGTH) || undefined,
+    err: err?.slice(0, CALL_ERROR_CUT_TO_LENGTH) || undefined,
   });
 
 export function parseCallLog(fields: Fields): ({ kind: 'call_log' } & CallLog) | null {
   const reason = readOneOf(fields.r, CALL_LOG_REASONS);
   if (!reason) return null;
   const mode = readOneOf(fields.mode, ['audio', 'video']);
-  const [durMs, err] = [readDuration(fields.dur), readText(fields.err, MAX_CALL_ERROR_LENGTH)];
+  const [durMs, err] = [readDuration(fields.dur), readText(fields.err, CALL_ERROR_CUT_TO_LENGTH)];
   return { kind: 'call_log', reason, mode, durMs, err };
 }
 

@@ -27,7 +27,7 @@ const MEETING_SIGNAL_ACTIONS = [
   'state_sync',
   'screen_share',
 ] as const;
-const MAX_PARTICIPANTS_PER_MEETING_SIGNAL = 1_000;
+const MAX_PARTICIPANTS_READ_FROM_MEETING_SIGNAL = 1_000;
 /** Limits the length of meeting ids, because devices remember many of them. */
 const MAX_MEETING_ID_LENGTH = 500;
 
@@ -96,8 +96,8 @@ export function parseMeetingSignal(fields: Fields): MeetingSignal | null {
     senderName: name('sn', 'senderName'),
     targetDid: readDid(optional('td', 'targetDid')),
     participants:
-      readList(fields.pts, MAX_PARTICIPANTS_PER_MEETING_SIGNAL, didOf) ??
-      readList(fields.participants, MAX_PARTICIPANTS_PER_MEETING_SIGNAL, didOf),
+      readList(fields.pts, MAX_PARTICIPANTS_READ_FROM_MEETING_SIGNAL, didOf) ??
+      readList(fields.participants, MAX_PARTICIPANTS_READ_FROM_MEETING_SIGNAL, didOf),
     sdp: optional('sdp'),
     candidate: readCandidate(fields.cand ?? fields.candidate),
     isSharingScreen: readBoolean(fields.ss) ?? readBoolean(fields.isSharingScreen),

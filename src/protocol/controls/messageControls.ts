@@ -22,7 +22,7 @@ import { encodeControl } from './encodeControl';
 
 /** The maximum length of an edited text. Longer messages cannot be edited. */
 export const MAX_EDITED_MESSAGE_LENGTH = 4_000;
-const MAX_REACTION_EMOJI_LENGTH = 16;
+const REACTION_EMOJI_CUT_TO_LENGTH = 16;
 
 /**
  * A range of message ids in which messages of one writer are missing, because they never arrived. The ids are greater than `after` and at
@@ -39,9 +39,10 @@ export function readGap(value: unknown): Gap | null {
 }
 
 /** A receipt contains several lists of message ids or id ranges. Each list can have this many entries. */
-const MAX_MESSAGE_IDS_PER_LIST_IN_RECEIPT = 100;
+const MAX_UNCONFIRMED_MESSAGES_PER_LIST_IN_RECEIPT = 100;
 const encodeMissing = (gaps: readonly Gap[]) => ({ m: gaps.length ? gaps : undefined });
-const readMissing = ({ m }: Fields): Gap[] | undefined => readList(m, MAX_MESSAGE_IDS_PER_LIST_IN_RECEIPT, readGap);
+const readMissing = ({ m }: Fields): Gap[] | undefined =>
+  readList(m, MAX_UNCONFIRMED_MESSAGES_PER_LIST_IN_RECEIPT, readGap);
 
 /**
  * Messages that a read receipt does not cover. `missing`: messages that never arrived. `unseen`: ids of the latest messages that arrived
@@ -69,10 +70,10 @@ export function parseReceipt(
 ): ({ kind: 'receipt'; upTo: MessageId; groupId?: GroupId } & ReceiptExceptions) | null {
   const upTo = readTime(fields.upTo);
   if (upTo === undefined) return null;
-  const unseen = readList(fields.u, MAX_MESSAGE_IDS_PER_LIST_IN_RECEIPT, readTime);
+  const unseen = readList(fields.u, MAX_UNCONFIRMED_MESSAGES_PER_LIST_IN_RECEIPT, readTime);
   const groupId = readGroupId(fields.gid);
   if (readTrimmed(fields.gid) && !groupId) return null;
-  const stretches = readList(fields.n, MAX_MESSAGE_IDS_PER_LIST_IN_RECEIPT, readGap);
+  const stretches = readList(fields.n, MAX_UNCONFIRMED_MESSAGES_PER_LIST_IN_RECEIPT, readGap);
   return { kind: 'receipt', upTo, groupId, missing: readMissing(fields), unseen, stretches };
 }
 
@@ -113,7 +114,7 @@ export function parseTyping(fields: Fields) {
 export const encodeReactionControl = (msgId: MessageId, emoji: string, author?: Did, chosenAt?: Time): string =>
   encodeControl('react', {
     mid: Math.floor(msgId),
-    e: emoji.slice(0, MAX_REACTION_EMOJI_LENGTH),
+    e: emoji.slice(0, REACTION_EMOJI_CUT_TO_LENGTH),
     by: author,
     at: chosenAt,
   });
@@ -123,7 +124,7 @@ export function parseReaction(
 ): { kind: 'react'; msgId: MessageId; emoji: string; author?: Did; chosenAt?: Time } | null {
   const msgId = readTime(fields.mid);
   if (msgId === undefined) return null;
-  const emoji = readText(fields.e, MAX_REACTION_EMOJI_LENGTH) ?? '';
+  const emoji = readText(fields.e, REACTION_EMOJI_CUT_TO_LENGTH) ?? '';
   return { kind: 'react', msgId, emoji, author: readDid(fields.by), chosenAt: readTime(fields.at) };
 }
 

@@ -22,14 +22,14 @@ export type SharedState = { seq?: number; inviteLink?: InviteLink; timer?: Group
 /** Signals by which the apps of members send or request sender keys, which decrypt group messages. */
 export const GROUP_ENCRYPTION_KEY_SIGNALS = ['group_sk_dist', 'group_sk_request'] as const;
 /** All signals about groups that one person sends to another alone. */
-export const SIGNALS_BETWEEN_GROUP_MEMBERS = [
+export const GROUP_SIGNALS_SENT_TO_ONE_PERSON = [
   ...GROUP_ENCRYPTION_KEY_SIGNALS,
   'group_invite',
   'group_join',
   'group_kick',
   'group_missed',
 ] as const;
-export type GroupSignalTag = (typeof SIGNALS_BETWEEN_GROUP_MEMBERS)[number];
+export type GroupSignalTag = (typeof GROUP_SIGNALS_SENT_TO_ONE_PERSON)[number];
 /** Signals to the apps of all members, and notices in the group's chat. */
 type OtherTag =
   | 'group_link'

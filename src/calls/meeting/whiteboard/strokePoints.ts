@@ -1,5 +1,5 @@
 /** Turns the path of a pointer on the whiteboard into the points of strokes. */
-import { MAX_POINTS_PER_WHITEBOARD_STROKE, type WhiteboardPoint, type WhiteboardTool } from './whiteboardMessage';
+import { SPLIT_WHITEBOARD_STROKES_AFTER_POINTS, type WhiteboardPoint, type WhiteboardTool } from './whiteboardMessage';
 
 /** Points of a line may be removed if the line moves by less than this. That is invisible on a board of 1280 pixels. */
 const MAX_WHITEBOARD_STROKE_SIMPLIFICATION_ERROR_PX = 0.1;
@@ -39,13 +39,13 @@ function simplify(points: readonly WhiteboardPoint[]): WhiteboardPoint[] {
 export function splitIntoStrokes(tool: WhiteboardTool, way: readonly WhiteboardPoint[]): WhiteboardPoint[][] {
   if (tool === 'rect' || tool === 'circle') return [way.length > 1 ? [way[0]!, way.at(-1)!] : [...way]];
   const points = simplify(way);
-  const strokes = [points.slice(0, MAX_POINTS_PER_WHITEBOARD_STROKE)];
+  const strokes = [points.slice(0, SPLIT_WHITEBOARD_STROKES_AFTER_POINTS)];
   // If a line is split into several strokes, each begins with the last point of the one before.
   for (
-    let from = MAX_POINTS_PER_WHITEBOARD_STROKE - 1;
+    let from = SPLIT_WHITEBOARD_STROKES_AFTER_POINTS - 1;
     from < points.length - 1;
-    from += MAX_POINTS_PER_WHITEBOARD_STROKE - 1
+    from += SPLIT_WHITEBOARD_STROKES_AFTER_POINTS - 1
   )
-    strokes.push(points.slice(from, from + MAX_POINTS_PER_WHITEBOARD_STROKE));
+    strokes.push(points.slice(from, from + SPLIT_WHITEBOARD_STROKES_AFTER_POINTS));
   return strokes;
 }

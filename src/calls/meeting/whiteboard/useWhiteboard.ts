@@ -11,7 +11,7 @@ const SHOW_WHO_DRAWS_ON_WHITEBOARD_FOR_MS = 2_500;
  * When a stroke arrives, the app shows for a moment that its author is drawing. It does not do so for older strokes, because those come
  * from a member who sends the whole board after connecting.
  */
-const MAX_STROKE_AGE_TO_SHOW_WHO_DRAWS_MS = 10_000;
+const NO_DRAWING_NOTICE_FOR_RECEIVED_STROKES_OLDER_THAN_MS = 10_000;
 
 /** The whiteboard of a group, and the name of a member who is drawing on it. */
 export function useWhiteboard(chatId: GroupId) {
@@ -28,7 +28,7 @@ export function useWhiteboard(chatId: GroupId) {
         const { authorDid, authorName, createdAt } = message.stroke;
         if (
           !sameDid(authorDid, store.get().myIdentity?.did) &&
-          sharedNow() - createdAt < MAX_STROKE_AGE_TO_SHOW_WHO_DRAWS_MS
+          sharedNow() - createdAt < NO_DRAWING_NOTICE_FOR_RECEIVED_STROKES_OLDER_THAN_MS
         )
           showDrawing({ name: nameFromSignal(store.get(), authorDid, authorName) });
       }),

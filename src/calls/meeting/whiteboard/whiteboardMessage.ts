@@ -40,8 +40,8 @@ export type WhiteboardSyncMessage = { chatId: GroupId } & (
 );
 
 /** The most points of one stroke. A data channel refuses messages of 262,144 bytes, and each point takes about 40. */
-export const MAX_POINTS_PER_WHITEBOARD_STROKE = 5_000;
-const MAX_WHITEBOARD_STROKE_ID_CHARS = 64;
+export const SPLIT_WHITEBOARD_STROKES_AFTER_POINTS = 5_000;
+const WHITEBOARD_STROKE_ID_CUT_TO_LENGTH = 64;
 const MAX_WHITEBOARD_STROKE_WIDTH_PX = 64;
 const HEX_COLOR_PATTERN = /^#(?:[0-9a-f]{3}|[0-9a-f]{6})$/i;
 
@@ -61,16 +61,17 @@ export function readWhiteboardMessage(text: string, from: Did, chatId: GroupId):
     const createdAt = readTime(fields.createdAt);
     return createdAt === undefined ? null : { chatId, action: 'stroke_clear', authorDid, createdAt };
   }
-  const strokeId = fields.action === 'stroke_undo' && readFilledText(fields.strokeId, MAX_WHITEBOARD_STROKE_ID_CHARS);
+  const strokeId =
+    fields.action === 'stroke_undo' && readFilledText(fields.strokeId, WHITEBOARD_STROKE_ID_CUT_TO_LENGTH);
   return strokeId ? { chatId, action: 'stroke_undo', strokeId } : null;
 }
 
 function readStroke(fields: Fields, authorDid: Did): WhiteboardStroke | null {
-  const id = readFilledText(fields.id, MAX_WHITEBOARD_STROKE_ID_CHARS);
+  const id = readFilledText(fields.id, WHITEBOARD_STROKE_ID_CUT_TO_LENGTH);
   const tool = readOneOf(fields.tool ?? 'pen', WHITEBOARD_TOOLS);
   const color = readText(fields.color);
   const size = numberInRange(fields.size, 0, MAX_WHITEBOARD_STROKE_WIDTH_PX);
-  const points = readList(fields.points, MAX_POINTS_PER_WHITEBOARD_STROKE, readPoint);
+  const points = readList(fields.points, SPLIT_WHITEBOARD_STROKES_AFTER_POINTS, readPoint);
   if (!id || !tool || !color || !HEX_COLOR_PATTERN.test(color) || !size) return null;
   // A stroke with an invalid point is refused, because leaving out the point would change its shape.
   if (!points || points.length < (fields.points as unknown[]).length) return null;

@@ -11,7 +11,7 @@ import type { App } from './tab';
  * A message or change that was made longer ago than this has certainly been sent, because no simulated phone is offline or has a full disk
  * for so long. Time in which all phones sleep does not count.
  */
-const MAX_SIMULATED_SENDING_DELAY_MS = 15_000;
+const TEST_MESSAGE_CERTAINLY_SENT_AFTER_MS = 15_000;
 
 type WrittenMessage = {
   by: string;
@@ -93,7 +93,7 @@ export function createTexts() {
      * Without the chats, the new phone gets only messages that the user has never seen.
      */
     movedBy(by: string, withChats: boolean) {
-      const isRecent = (at = 0) => Date.now() - at < MAX_SIMULATED_SENDING_DELAY_MS;
+      const isRecent = (at = 0) => Date.now() - at < TEST_MESSAGE_CERTAINLY_SENT_AFTER_MS;
       for (const { by: writer, seenBy, isGoneFor, changedAt } of all.values()) {
         const isLost = isRecent(changedAt.get(by)) || (writer === by && seenBy.size < 2);
         if (isLost || (!withChats && seenBy.has(by))) isGoneFor.add(by);
