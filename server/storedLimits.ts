@@ -17,7 +17,7 @@ type StoredLimit = {
 };
 
 /**
- * How many bytes are counted for each file in addition to its content. An ext4 disk has one inode for each 16 kB, so thousands of small
+ * A stored file counts as at least this many bytes, however small it is. An ext4 disk has one inode for each 16 kB, so thousands of small
  * files could use up all inodes while there is still free space.
  */
 const DISK_BYTES_EQUIVALENT_TO_ONE_INODE = 16_384;
