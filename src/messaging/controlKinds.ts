@@ -132,16 +132,16 @@ export const controlKinds = {
     },
     inGroups: false,
     waits: false,
-    changes({ upTo, groupId, missing, unseen, stretches }, { actorDid, isSelf }, { services }) {
-      if (!isSelf) services.peerSignals.applyPeerReceipt(actorDid, upTo, groupId, { missing, unseen, stretches });
+    changes({ upTo, groupId, ...exceptions }, { actorDid, isSelf }, { services }) {
+      if (!isSelf) services.peerSignals.applyPeerReceipt(actorDid, upTo, groupId, exceptions);
     },
   },
   delivered: {
     from: 'anybody',
     inGroups: false,
     waits: false,
-    changes({ upTo, missing }, { actorDid, isSelf }, { services }) {
-      if (!isSelf) services.peerSignals.applyPeerDelivered(actorDid, upTo, missing);
+    changes({ upTo, ...exceptions }, { actorDid, isSelf }, { services }) {
+      if (!isSelf) services.peerSignals.applyPeerDelivered(actorDid, upTo, exceptions);
     },
   },
   gap_closed: {
