@@ -8,7 +8,7 @@ const MEMBERS_IN_TEST_GROUP = 200;
 /** The size of a school class that creates a group, in which all pupils write at the same moment. */
 const PUPILS_IN_SIMULATED_SCHOOL_CLASS = 50;
 const MEMBERS_WHO_WRITE_MESSAGES = 20;
-/** The benchmark measures how long it takes until the recipient sees all these messages. */
+/** These messages are written while one member is offline. The benchmark measures how soon that member's app shows all of them. */
 const GROUP_MESSAGES_SENT_WHILE_RECIPIENT_OFFLINE = 1_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;

@@ -12,7 +12,7 @@ const MESSAGES_WAITING_AT_APP_START = 1_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
-/** Returns how many milliseconds it takes to check all waiting messages for signals from the user's other devices. */
+/** Returns how many milliseconds it takes to check all decrypted messages of a night for signals from the user's other devices. */
 function askOwnDevices(): number {
   const ask = createInboundSelfSync({ store: {}, services: {}, now: Date.now } as never);
   const texts = Array.from({ length: MESSAGES_WAITING_AT_APP_START }, (_, id) =>

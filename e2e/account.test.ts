@@ -28,7 +28,7 @@ async function didOf(page: Page): Promise<string> {
   return Object.keys(JSON.parse(await tokens.jsonValue()))[0]?.split('::')[1] ?? '';
 }
 
-/** What stays in local storage after signing out: the locked vault, and settings of the device. */
+/** What stays in local storage after signing out: the account, encrypted with its password, and settings of the device. */
 const LOCAL_STORAGE_KEYS_LEFT_AFTER_SIGNING_OUT = [
   'halvex_vault_v2',
   'halvex_clock_correction_v1',
@@ -141,7 +141,7 @@ test.concurrent('a new user can sign up offline; if the handle turns out to be t
   await reload(page);
   await question.getByRole('textbox').fill('fay_t');
   await question.getByRole('button', { name: 'Save' }).click();
-  // The app needs the password to store the new handle, because the vault is locked after a reload.
+  // The app needs the password to store the new handle. After a reload, the password is no longer in memory, so the app asks for it.
   await page.getByRole('alertdialog').locator('input').fill(TEST_ACCOUNT_PASSWORD);
   await page.keyboard.press('Enter');
   await page.getByText('@fay_t').waitFor();
@@ -185,7 +185,7 @@ test.concurrent('after a refused fingerprint, both the PIN and another fingerpri
   }, lock);
 
   const prompt = page.getByRole('button', { name: 'Please verify biometrics to proceed' });
-  /** Opens the locked app, which asks for the fingerprint immediately, and refuses it. */
+  /** Opens the locked app, which asks for the fingerprint immediately. The simulated device does not recognise the finger. */
   async function refuseFinger() {
     await finger(false);
     await page.evaluate(() => {

@@ -55,7 +55,7 @@ test('photos and a file can be sent, opened and saved', async () => {
   expect(await readFile(await file.path(), 'utf8')).toBe('list.txt');
 });
 
-/** Simulates dragging files onto an element. Returns for each of the three events whether the app has handled it. */
+/** Simulates dragging files onto an element. Returns whether the app has handled the events `dragenter`, `dragover` and `drop`. */
 const drop = (page: Page, onto: string, names: string[]) =>
   page.evaluate(
     ({ onto, names }) => {

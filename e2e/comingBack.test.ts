@@ -90,7 +90,8 @@ test('signing in with a recovery phrase, with handle and password, or with a lin
     ...['cal_m', 'dee_o', 'eve_p'].map((name) => app.newUser(name)),
   ]);
   const words = await wordsOf(ada.name);
-  // The reload locks the vault. Friends who are added while it is locked must reach the gateway's copy of the account all the same.
+  // The reload deletes the account's password and recovery phrase from memory. Friends who are added after it must reach the gateway's copy
+  // of the account all the same.
   await ada.page.reload();
   await befriend(ada, cal!);
   await waitForCopy(ada.page, words, ben.name, cal!.name);
@@ -132,7 +133,8 @@ test('signing in with a recovery phrase, with handle and password, or with a lin
   const last = await returnTo('last', (page) => restoreByHandle(page, ada.name, 'another one'));
   await expectFriends(last.page, 'found on both devices', ben.name, cal!.name, dee!.name, eve!.name);
 
-  // The first device still opens with the former password. It asks for the new one when the sheet with the recovery phrase is closed.
+  // The first device still accepts the former password. When it is used, the gateway reports that there is a newer one. The app asks for
+  // the newer one as soon as the sheet with the recovery phrase is closed.
   await openSettings(ada.page, 'Transfer & restore');
   await revealWords(ada.page);
   await ada.page.keyboard.press('Escape');

@@ -152,7 +152,7 @@ test('a user whose online status is hidden stays hidden on a new device, and no 
   await befriend(eve, fay);
   await openSettings(eve.page, 'Online status');
   await eve.page.getByRole('radio', { name: /^Hidden/ }).click();
-  // Wait until the gateway's copy of the account contains the new setting "Hidden".
+  // Wait until the gateway's copy of the account says that the user's online status is hidden.
   await (await appIn(eve.page)).evaluate(({ services }) => services.accountCopy.followPeople());
   const friend = await appIn(fay.page);
   await fay.page.waitForFunction(({ store }) => !Object.keys(store.get().presenceByDid).length, friend);

@@ -239,8 +239,8 @@ test('after messages were unsent or have disappeared, neither device has their t
     word,
   );
   await expect.poll(() => a.evaluate(({ store }) => store.get().moments.posts[0]?.comments.length)).toBe(1);
-  // The gateway has not seen this word in any message, post or comment. Only the announcements of groups are readable for the gateway; they
-  // are tested next.
+  // The gateway has not seen this word in any message, post or comment. It can read the announcement that a group shows to its members, so
+  // that is tested afterwards.
   expect(app.seenByGateway()).not.toContain(word);
   const group = await a.evaluate(async ({ store, services }, word) => {
     const { groupLogs, groupActions } = services;

@@ -74,7 +74,8 @@ function usesIn(code: string, own: Set<string>): Use[] {
     named.add(key);
     if (key.type === 'Identifier') own.add(key.name);
   };
-  // The parser visits a function call first, and then the function's name in it. So `relied` already contains that name.
+  // The parser visits a function call first, and then the function's name in it. So at the name, the test already knows whether the
+  // function is called, or only checked for.
   new Visitor({
     CallExpression: ({ callee, optional }) => void (optional || relied.add(callee)),
     NewExpression: ({ callee }) => void relied.add(callee),

@@ -51,7 +51,7 @@ type KeptStore = {
   records: { key?: string; value?: unknown }[];
 };
 
-/** Runs in the browser page, not in Node. */
+/** Puts a test user's stored data into the browser. Runs in the page, not in Node. */
 async function restoreStoredData({ localStorage: texts, indexedDB: databases }: Kept): Promise<void> {
   for (const { name, value } of texts) localStorage.setItem(name, value);
   const putBackDatabase = ({ name, version, stores }: Kept['indexedDB'][number]) =>

@@ -103,7 +103,7 @@ export async function revealWords(page: Page, password = TEST_ACCOUNT_PASSWORD):
   return sheet.getByRole('code').innerText();
 }
 
-/** Signs out. Only the locked vault stays on this device. */
+/** Signs out. Of the user's data, only the account stays on this device, encrypted with its password. */
 export async function signOut(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Me', exact: true }).click();
   await page.getByRole('button', { name: 'Sign out' }).click();

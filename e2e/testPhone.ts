@@ -1,4 +1,7 @@
-/** Simulates the phone app around the page, with a `KeepAlive` plugin whose answers the test decides. */
+/**
+ * Simulates the phone app around the page. Its `KeepAlive` plugin, which lets the app run in the background, gives the answers that the
+ * test chooses.
+ */
 import type { Page } from 'playwright';
 
 export type TestPhone = {

@@ -98,7 +98,7 @@ const begun: Record<string, Begun> = {
   },
 };
 
-/** Mutes Ben in the group for ever, or unmutes him if `forMs` is -1. */
+/** Forbids Ben for ever to write in the group, or allows it again if `forMs` is -1. */
 const mute = async (forMs: 0 | -1) =>
   (await appIn(hers)).evaluate(
     ({ services }, [group, did, forMs]) => services.groupActions.handleMuteGroupMember(group, did, forMs),

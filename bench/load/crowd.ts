@@ -7,8 +7,8 @@ const MEMBERS_PER_SIMULATED_GROUP = 200;
 /** One message in ten goes to a group. */
 const EVERY_NTH_MESSAGE_IS_FOR_GROUP = 10;
 /**
- * The intervals at which the app sends heartbeats and asks for the list of online friends, and how soon after a message it sends a
- * heartbeat.
+ * The intervals at which the app sends heartbeats and asks for the list of online friends, and how soon it sends a heartbeat after sending
+ * or receiving a message.
  */
 const SIMULATED_APP_HEARTBEAT_INTERVAL_MS = 5_000;
 const SIMULATED_APPS_ASK_WHO_IS_ONLINE_EVERY_MS = 15_000;

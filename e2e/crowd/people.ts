@@ -10,7 +10,7 @@ import { createPerson } from '../../src/gateway/testing/person';
 import { nodePorts } from '../../src/gateway/testing/tabs';
 import type { InboundDelivery } from '../../src/gateway/wire';
 
-/** The messages of one person to their partner ("pair") or to their group. The number is the index of the person who writes. */
+/** One person's messages to their partner or to their group, such as "12 pair": 12 is the index of the person who writes. */
 export type Thread = `${number} ${'pair' | 'group'}`;
 export type Plan = {
   seed: number;

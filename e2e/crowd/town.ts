@@ -10,7 +10,7 @@ import { groupIdOf } from '../../src/protocol/groups/groupId';
 /** Number of messages in each person's mailbox. */
 const MESSAGES_IN_EACH_TEST_MAILBOX = 10;
 const TEST_FILE_STORED_AT_GATEWAY_BYTES = 750_000;
-/** Every fifth person has a copy of their account at the gateway, every seventh has a file there, and so on. */
+/** How many people there are for each one who has a copy of their account, a file or a backup at the gateway, or a group of their own. */
 const [PEOPLE_PER_COPY, PEOPLE_PER_FILE, PEOPLE_PER_BACKUP, PEOPLE_PER_GROUP] = [5, 7, 200, 100];
 const PARALLEL_TEST_CLIENTS = 40;
 const FRIENDS_PER_SIMULATED_PERSON = 20;

@@ -6,7 +6,7 @@ declare global {
   }
 }
 
-/** Runs in each page before the app does. */
+/** Lets the test refuse the app's requests, writes and permissions. Runs in each page before the app does. */
 export function installRefusals(): void {
   const gate: Gate = { asked: [], refused: [], said: [], alerts: [] };
   window.gate = gate;

@@ -121,10 +121,10 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
       const tell = (what: string, text: string, reader = '', isFirst = false) => {
         const kept = `storm ${what} ${text} ${reader}`;
         if (!/^[a-z]{3}\d+$/.test(text) || localStorage.getItem(kept)) return;
-        // Take the time from `performance`, because the test changes the clocks. Each report needs its time, because reports arrive in any
-        // order.
+        // Send the time at which the message showed, because the test receives these reports in any order. Take it from `performance`,
+        // because the test changes the clocks.
         const at = performance.timeOrigin + (isFirst ? 0 : performance.now());
-        // Also keep the report in local storage, because a tab that is just closing may not be able to send it to the test.
+        // Also write the time to local storage: a tab that is just closing may not be able to tell the test when the message showed.
         localStorage.setItem(kept, String(at));
         void (globalThis as unknown as { stormNote(...note: unknown[]): void }).stormNote(what, text, reader, at);
       };
@@ -222,7 +222,10 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
       await page.close().finally(() => clearInterval(again));
     },
 
-    /** Reads the reports that closed tabs have left in local storage, because they could not send them to the test. */
+    /**
+     * Reads from local storage the times at which messages first showed in tabs that are closed now. Such a tab may not have been able to
+     * send them to the test.
+     */
     async noteKept() {
       const kept = await tabs[0]!.evaluate(() => Object.entries({ ...localStorage }) as [string, string][]);
       for (const [name, at] of kept) {

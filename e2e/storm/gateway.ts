@@ -8,7 +8,10 @@ export type StormGateway = Awaited<ReturnType<typeof openGateway>>;
 
 /** The gateway writes messages to its disk within this time after accepting them, also on a busy machine. */
 const GATEWAY_STORES_MESSAGE_ON_DISK_WITHIN_MS = 1_000;
-/** If an app sends a message again within this time after the gateway was killed, all readers see the same time for the message. */
+/**
+ * After the gateway was killed, apps send unconfirmed messages again. If one arrives within this time after it was first accepted, it keeps
+ * its first time, so all readers see the same time.
+ */
 const MESSAGE_KEEPS_TIMESTAMP_IF_RESENT_WITHIN_MS = 60_000;
 
 export async function openGateway() {

@@ -59,7 +59,7 @@ export async function storm({ browser, seed, forMs, log: write }: StormOptions):
     for (const person of people) await person.noteKept();
     for (const [key, readAt] of firstAt.read) {
       const earlyMs = (firstAt.has.get(key) ?? Infinity) - readAt;
-      // A photo may show as read a little early: it can be sent after a later message, whose read receipt covers both.
+      // A photo may show as read a little early: a read receipt for a later message also covers a photo that is still being uploaded.
       const isPhoto = run.written.some((entry) => entry.isPhoto && key.startsWith(`${entry.key} `));
       if (earlyMs > (isPhoto ? PHOTO_MAY_SHOW_AS_READ_EARLY_BY_MS : 0))
         problems.push(`${key} was called read ${earlyMs.toFixed(1)} ms before it stood there`);
