@@ -1,6 +1,6 @@
 /**
- * Tests that unfinished posts, drawings, uploads and sheets survive interruptions, and never reach the wrong people. For unfinished
- * messages, see `unfinishedMessages.test.ts`.
+ * Tests that unfinished posts, drawings and uploads survive interruptions, and that neither they nor what is chosen in an open attachment
+ * sheet reaches the wrong people. For unfinished messages, see `unfinishedMessages.test.ts`.
  */
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';

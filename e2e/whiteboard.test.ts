@@ -26,7 +26,7 @@ const connected = async ({ page }: Person) =>
         .filter(({ connectionState }) => connectionState === 'connected').length,
   );
 
-/** The whiteboard as a picture. */
+/** What is drawn on the whiteboard, as a PNG image in a data URL. */
 const drawn = (person: Person): Promise<string> =>
   paper(person).evaluate((canvas) => (canvas as HTMLCanvasElement).toDataURL());
 /** Opacity of the drawing at this point, from 0 to 255. */

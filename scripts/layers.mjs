@@ -81,7 +81,7 @@ const mayImport = (folder, path) =>
   folderOf(path) === folder ||
   allowed[folder].some((ok) => within(path, ok) && (!within(folder, ok) || folderOf(path) === ok));
 
-/** Texts that are loaded together with their feature, from its `texts.ts`. */
+/** Interface texts that are loaded together with their feature, from its `texts.ts`. */
 const ownTexts = readdirSync(join(root, 'src')).flatMap((name) => {
   const home = `src/${name}`;
   if (!existsSync(join(root, home, 'texts.ts'))) return [];
@@ -92,7 +92,7 @@ const ownTexts = readdirSync(join(root, 'src')).flatMap((name) => {
   }));
 });
 
-/** Texts that several features share, and that are loaded when an account is opened. */
+/** Interface texts that several features share, and that are loaded when an account is opened. */
 const textsFolder = join(root, 'src/foundation/texts');
 const sessionTexts = [...readFileSync(join(textsFolder, 'sessionTexts.ts'), 'utf8').matchAll(/^import { (\w+) }/gm)];
 const sessionKeys = sessionTexts.flatMap(([, namespace]) => {
@@ -103,8 +103,8 @@ const sessionKeys = sessionTexts.flatMap(([, namespace]) => {
 
 const problems = [];
 /**
- * Collections of texts that are exported from a `texts.ts`, each with its file. A collection that no other file uses is reported, because
- * its texts would be missing on the screen.
+ * Collections of interface texts that are exported from a `texts.ts`, each with its file. A collection that no other file uses is reported,
+ * because its texts would be missing on the screen.
  */
 const unasked = new Map();
 /** Maps the path by which other files import a feature to the feature's file. */
@@ -188,8 +188,8 @@ for (const [file, way] of leadsTo((file) => needs.get(file).atOnce))
     problems.push(`the first screen waits for ${file}, by ${way.join(', ')}`);
 
 /**
- * These files run only when an account is open, or load what an open account needs. So they, and what only they import, may use the texts
- * that are loaded with the account.
+ * These files run only when an account is open, or load what an open account needs. So they, and what only they import, may use the
+ * interface texts that are loaded with the account.
  */
 const session = [
   ...['features', 'home', 'effects/startEffects', 'session/startSession'].map((name) => `src/shell/${name}`),

@@ -1,4 +1,4 @@
-/** Adds the texts that the app loads with an open account, because most tests need them. */
+/** Adds the interface texts that the app loads when an account is opened, because most tests need them. */
 import { addTexts } from '../src/foundation/texts/catalogs';
 import { sessionTexts } from '../src/foundation/texts/sessionTexts';
 

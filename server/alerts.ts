@@ -62,8 +62,8 @@ type Standing = {
   hasPhone: boolean;
 };
 /**
- * A stranger's rights towards a recipient who has no phone and does not hide their presence: only after a friend request does the stranger
- * learn that the recipient is away.
+ * A stranger's rights towards a recipient who has no phone and does not hide their presence: the gateway tells the stranger that the
+ * recipient is away only when the stranger sends a friend request.
  */
 const STRANGER_STANDING: Standing = {
   isFriend: false,
@@ -253,8 +253,8 @@ export function createAlerts(deps: Deps) {
 
   const reportFailure = (error: unknown) => report('somebody away could not be woken', error);
   /**
-   * From whom and to whom a push notification about a message is being sent at this moment. Further messages of the same kind from this
-   * sender to this recipient need no push notification of their own.
+   * The messages whose push notifications are being sent at this moment, each named by its sender, recipient and group. Meanwhile, further
+   * messages from this sender to the same recipient in the same chat need no push notification of their own.
    */
   const pendingPushes = new Set<string>();
   let unwoken = 0;
@@ -283,7 +283,8 @@ export function createAlerts(deps: Deps) {
       await undefined;
       while (news.length || !waiting.isEmpty()) {
         const absences = next();
-        // If `work` fails, `end` has to be called here. Otherwise the senders would never get an answer about these envelopes.
+        // The gateway answers the sender of an envelope only after `end` was called for it. If `work` fails, it may not have called `end`,
+        // so this is done here.
         await work(absences).catch((error) => {
           reportFailure(error);
           for (const { end } of absences) end();

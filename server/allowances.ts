@@ -1,6 +1,6 @@
 /**
- * Limits how many bytes each person can store at the gateway besides files: envelopes that wait for others, commits of groups, and copies
- * of their account. Ordinary use stays far below the limit.
+ * Limits how many bytes each person can store at the gateway besides files: envelopes that wait for their recipients, commits of groups,
+ * and copies of their account. Ordinary use stays far below the limit.
  */
 import type { Did } from '../src/foundation/records';
 import type { Chores } from './chores';

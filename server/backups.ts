@@ -87,8 +87,8 @@ export function createBackups({ disk, sources, noteRefusal, files, settings, clo
     },
 
     /**
-     * Returns a person's newest backup as it was uploaded: a JSON object with the field `envelopeB64`. `mark` is the beginning of the
-     * backup's hash.
+     * Returns a person's newest backup as it was uploaded, a JSON object with the field `envelopeB64`. Also returns the beginning of the
+     * backup's hash as `mark`.
      */
     async latest(did: Did): Promise<{ file: StoredFile; mark: string } | undefined> {
       const name = (await files.list(folderOf(did))).at(-1);

@@ -84,7 +84,7 @@ export function createDirectory({ store: { query }, disk, sources, clock }: Deps
       );
       if (!registered.length) return 'taken';
       if (isNew) sources.add(did, HANDLE_BYTES);
-      // When a handle is taken from its owner, the account copy under it still opens for a while.
+      // A person who registers more handles than allowed loses the oldest one. The account copy under that handle still opens for a while.
       const gone = await query<{ quor_id: string }>(
         `DELETE FROM handles WHERE did = ? AND quor_id NOT IN (
           SELECT quor_id FROM handles WHERE did = ? ORDER BY registered_at DESC LIMIT ${MAX_HANDLES_PER_PERSON}

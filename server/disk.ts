@@ -15,12 +15,13 @@ import { storedLimits } from './storedLimits';
 const requiredShares = {
   files: 1,
   /**
-   * For envelopes to people who are offline. Unused space inside the database file counts as free, too, because new envelopes can use it.
+   * How much has to be free before the gateway accepts envelopes to people who are offline. Unused space inside the database file counts as
+   * free, too, because new envelopes can use it.
    */
   mail: 1 / 8,
   /**
-   * For envelopes to people who are online. Less free space is required, because most of them are delivered before they are written to the
-   * disk. The rest of the free space is kept for the database's journal.
+   * How much has to be free before the gateway accepts envelopes to people who are online. This is less, because most of them are delivered
+   * before they are written to the disk. The rest of the free space is kept for the database's journal.
    */
   live: 1 / 16,
 };

@@ -105,8 +105,8 @@ const lastReadableCommit = (log: LoggedGroup, did: Did): number =>
 
 /**
  * Whether to store a snapshot of the group's state after this commit. With a snapshot, the gateway need not read the group's log from its
- * beginning. If thousands of people came and went, snapshots are large, and are stored more rarely: from ten thousand commits on, whenever
- * the second digit of the commit's number changes.
+ * beginning. Snapshots grow when thousands of people come and go, so they are stored more rarely in long logs: at first with every commit,
+ * at ten thousand commits with every thousandth.
  */
 const isSnapshotDue = ({ seq }: LoggedGroup): boolean =>
   seq % Math.min(Math.max(1_000, 10 ** (String(seq).length - 2)), 1 + Math.floor((seq / 300) ** 2)) === 0;

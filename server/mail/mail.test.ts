@@ -411,7 +411,7 @@ test('a flood of envelopes from a stranger does not delay messages of a friend o
   const flood = numbered(stranger.did, identity.did, 40, { ct: '.'.repeat(100_000) });
   for (const envelope of flood.slice(0, 20)) stranger.relay(envelope);
   await stranger.receipt();
-  // This client answers no pings. So the gateway has to assume that the connection is slow, and sends only the first of the waiting
+  // This client answers no pings. So the gateway has to assume that the connection is slow, and sends only about a megabyte of the waiting
   // envelopes.
   const reader = await connectTestClient(gateway.origin, { identity, autoPong: false });
   for (const envelope of flood.slice(20)) stranger.relay(envelope);

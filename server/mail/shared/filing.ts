@@ -59,8 +59,9 @@ const MAX_PAUSE_AFTER_STORING_LARGE_ENVELOPES_MS = 1_000;
  */
 const MAX_RECIPIENTS_PER_FAST_QUEUE_ENVELOPE_WHILE_BUSY = 50;
 /**
- * While a person is connected, their mailbox counts as nearly empty until it has this share of the envelopes that it can have. The limit is
- * higher than for others, because apps read envelopes as soon as they arrive, but confirm them only now and then.
+ * Envelopes for nearly empty mailboxes are stored quickly, without the checks of `carefulFiling`. While its owner is connected, a mailbox
+ * counts as nearly empty until it has this share of the envelopes that it can have. The limit is higher than for others, because apps read
+ * envelopes as soon as they arrive, but confirm them only now and then.
  */
 const MAX_USED_SHARE_OF_NEARLY_EMPTY_MAILBOX_WHILE_OWNER_ONLINE = 0.2;
 const POSTGRES_UNIQUE_VIOLATION_ERROR_CODE = '23505';
@@ -265,8 +266,8 @@ export async function createFiling(deps: FilingDeps) {
     const all = batch.map((filing, i): Results | Promise<Results> => {
       const filed = results[i]!;
       if (filed.length === filing.recipients.length) return filed;
-      // Some members of a group already have the envelope, while others have to wait for `carefulFiling`. Those who have it are told to
-      // read it now.
+      // The envelope is already in the mailboxes of some members of a group, while for the others it has to wait for `carefulFiling`. So
+      // the gateway now reads it from those mailboxes, and sends it to these members without waiting for the others.
       for (const [did] of filed) news.get(did)!.isToRead = true;
       const isFiled = new Set(filed.map(([did]) => did));
       const recipients = filing.recipients.filter((did) => !isFiled.has(did));

@@ -12,7 +12,10 @@ type Deps = {
   own: string;
   sockets(): Pick<Sockets, 'isOnline' | 'dids'>;
   report(event: string, error: unknown): void;
-  /** Called after these people were entered in the database's list as connected to this gateway. */
+  /**
+   * Called after these people were entered in the database's list as connected to this gateway. Only from then on may their mailboxes be
+   * read.
+   */
   onPlaced(dids: readonly Did[]): void;
 };
 
@@ -76,8 +79,8 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
       onPlaced(come);
     }
     if (!gone.length) return;
-    // These people are deleted from `placed` before the query. So if one of them reconnects while the query runs, they are entered in the
-    // database again.
+    // These people have disconnected. They are deleted from `placed` before the query deletes them from the database's list of connected
+    // people. So if one of them reconnects while the query runs, they are entered in that list again.
     for (const did of gone) placed.delete(did);
     try {
       await postgres.query(
