@@ -81,7 +81,7 @@ export const memoryLimits = {
   },
   /** Messages whose recipients still have to be woken by a push notification. */
   unwoken: { countsFor: 'everybody', mostOfAll: 5_000, atLimit: 'senders wait for the answer to their envelopes' },
-  /** Remembers which senders already know that a recipient is away. */
+  /** For each recipient who is offline, the senders who were told so. The gateway tells each sender only once. */
   toldAway: { countsFor: 'everybody', mostOfAll: 500_000, atLimit: 'all are forgotten, and senders hear of it again' },
 
   /** How many changes each member has made lately in each group. The setting `HALVEX_GROUP_CHANGES` says how many are allowed. */

@@ -15,7 +15,10 @@ async function startPushService() {
 const subscribe = async (client: TestClient, subscription: unknown, did = client.did) =>
   (await client.post('/push/subscribe', { did, subscription })).status;
 
-/** Ann is connected, and so is Bob, whose phone gets push notifications. `last` is a third person, who is offline. */
+/**
+ * Ann is connected, and so is Bob, whose phone gets push notifications. `last` is a third person, who is offline. `pushedTo` waits for a
+ * push to this person, which is sent last.
+ */
 async function start({ bobAnswers = true, clock = Date.now } = {}) {
   const gateway = await runGateway({ pushToLoopback: true, clock });
   const service = await startPushService();
@@ -58,7 +61,7 @@ test('a push wakes a person who is offline, contains nothing of the message, and
   expect(publicKey).toMatch(/^[\w-]{87}$/);
   expect(await subscribe(bob, service.subscription('bob'), ann.did)).toBe(401);
 
-  // Bob is connected and answers pings, so he gets no push notification, not even after eleven seconds.
+  // Bob's app confirms this message, so he gets no push notification, not even after eleven seconds.
   const envelope = testEnvelope(ann.did, bob.did);
   const asked = new Promise((resolve) => bob.socket.once('ping', resolve));
   ann.relay(envelope);

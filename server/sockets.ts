@@ -204,7 +204,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     named: (name: string): Connection | undefined => named.get(name),
     isOnline: (did: Did) => online.has(did),
     dids: () => online.keys(),
-    /** Breaks the connections of one person, or of everybody, without closing them properly, as when a network fails. */
+    /** Breaks off the connections of one person, or of everybody, without waiting until the clients close them. */
     cut(did?: Did) {
       for (const state of sockets.values()) if (did === undefined || state.connection?.did === did) state.cut();
     },

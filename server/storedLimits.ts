@@ -9,7 +9,10 @@ type StoredLimit = {
    * Whose storage space an entry in this table or folder uses up. `gateway`: nobody's, because only the gateway itself adds such entries.
    */
   countsFor: 'owner' | 'sender' | 'address of the sender' | 'gateway';
-  /** How many bytes each entry in this table or folder uses on the disk besides its content, for example in indexes. */
+  /**
+   * How many bytes each entry in this table or folder uses on the disk besides its content, for example in indexes. For `files`, how many
+   * bytes each file counts at least.
+   */
   bytes?: number;
   /** How many entries one account may have in this table or folder. If `countsFor` names an address, how many one address may have. */
   most?: number;

@@ -70,13 +70,13 @@ export function createTurns(flush: () => void) {
   let isOver = false;
   /** Whether other clients have connected or sent frames since the last check. If not, a pause of the frame queue would help nobody. */
   let hasOthers = false;
-  /** For how many more rounds of the event loop the frame queue has to pause because of a new connection. */
+  /** For how many more rounds of the event loop the frame queue pauses after a new connection, so that further clients can connect. */
   let freeRounds = 0;
 
   function enqueue(line: QueuedClient) {
     const job = line.jobs[0]!;
-    // A frame that the gateway has begun to handle comes before all new long frames in the queue. Otherwise more and more half-handled
-    // frames would use memory.
+    // A frame that the gateway has begun to handle comes before all new frames in the queue. Otherwise more and more half-handled frames
+    // would use memory.
     line.dueAt =
       performance.now() +
       (typeof job === 'function' ? 0 : line.weight(job) * QUEUE_CLIENT_BEHIND_OTHERS_PER_RECENT_FRAME_MS);

@@ -154,7 +154,7 @@ export function createLists({
   return {
     /**
      * Compares the new lists of a person's friends with the stored ones. `allowed`: the people who may see whether this person is online.
-     * `friends`: the friends who may not see it.
+     * `friends`: this person's other friends, who may not see it.
      */
     async compare(did: Did, mode: PresenceMode, allowed: ReadonlySet<Did>, friends: ReadonlySet<Did>): Promise<Change> {
       const [seeing, others, said] = await Promise.all([
@@ -198,13 +198,16 @@ export function createLists({
 
     /**
      * Returns how the presence of these people appears to everybody who may see it and is connected to this gateway. If there is only one
-     * gateway, people who are not connected are included. `isOld`: these people have only connected or disconnected, and have not changed
-     * their lists of friends. Then the query need not look up who is a friend.
+     * gateway, people who are not connected are included. `isOld`: these people's lists of friends are still the old ones, because the
+     * people have only connected or disconnected. Then the query need not look up who is a friend.
      */
     viewersOf: (dids: readonly Did[], isOld: boolean) =>
       query<Row>(isOld ? ask.oldViewers : ask.viewers, JSON.stringify(dids)),
 
-    /** Returns whose presence these people can see: friends, if each allows the other, and people with the mode "fuzzy" who allow them. */
+    /**
+     * Returns whose presence these people can see: friends, if each allows the other, and people who let them see only a rough time (the
+     * mode "fuzzy").
+     */
     async seenBy(dids: readonly Did[]) {
       const list = JSON.stringify(dids);
       return { fuzzy: await query<Row>(ask.fuzzy, list), friends: await query<Row>(ask.friends, list) };
@@ -225,7 +228,7 @@ export function createLists({
 
     /**
      * Stores which people are connected to this gateway (`here`), and which are not any more (`absent`). `isShown`: the person has said how
-     * they want to be seen, so others may see them. Returns the people whose entry in the database has changed.
+     * they want to be seen, so others may see them. Returns those people in `here` whose entry in the database is new or has changed.
      */
     async storeConnected(
       here: readonly (readonly [did: Did, isShown: boolean])[],

@@ -68,7 +68,7 @@ const PRESENCE_MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfi
 
 /** What has changed about a person's presence since the gateway last told others about it. */
 type Change = {
-  /** The person has connected to this gateway or disconnected from it, or has changed here who may see them online. */
+  /** True if the person has connected to this gateway or disconnected from it, or has changed here who may see them online. */
   isOurs: boolean;
   /**
    * Another gateway has reported that the person has connected, disconnected, or changed who may see them online. Also true if that gateway
@@ -76,10 +76,11 @@ type Change = {
    */
   isHeard: boolean;
   /**
-   * Some people are perhaps no longer allowed to see whether this person is online: the person has removed them, or has changed the mode.
+   * True if some people are perhaps no longer allowed to see whether this person is online: the person has removed them, or has changed the
+   * mode.
    */
   isNarrower: boolean;
-  /** The person has just gone offline: the last connection that made them visible has ended. */
+  /** True if the person has just gone offline: the last connection that made them visible has ended. */
   hasLeft: boolean;
   /** True if the gateway has to look up again whose presence this person can see. */
   looks: boolean;

@@ -55,8 +55,8 @@ export function createSights({ now, tell }: Deps) {
   }
 
   /**
-   * Changes what a viewer sees of the presence of the person `did`. If that person came online or went offline, the viewer is told, and
-   * this is counted in `told`.
+   * Changes what a viewer sees of the presence of the person `did`. If that person came online or went offline, the viewer is told. `told`
+   * counts for each person how many viewers were told.
    */
   function show(viewer: Person, did: Did, sight: Sight | undefined, told?: Told) {
     if (!viewer.sees) return;

@@ -46,7 +46,7 @@ export function AppLockScreen({ onUnlock, onBiometricUnlock, onPasswordUnlock }:
     if (isOpen) return;
     setText('');
     setError(whyNot());
-    // Focus the PIN field again, because a press on the button took the focus away.
+    // Focus the field for the PIN or password again, because a press on the button took the focus away.
     field.current?.focus();
     Haptics.warning();
   }

@@ -26,7 +26,7 @@ const SIGN_IN_SCREENS: Record<GateMode, Screen> = {
 };
 
 type Props = {
-  /** Called once, when the vault is open. The parent component then removes the sign-in screen. */
+  /** Called once, when the user has opened, created or restored an account. The parent component then removes the sign-in screen. */
   onSuccess(data: VaultData): void;
   /**
    * A component that preloads the next screen. While a new user chooses a handle, it is drawn only after the app has checked whether the

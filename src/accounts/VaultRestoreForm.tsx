@@ -12,7 +12,8 @@ import type { VaultGateState } from './useVaultGate';
 import styles from './VaultGate.module.css';
 
 /**
- * How the user restores the account. `pass`: an encrypted link. `secret`: a recovery phrase or private key. `cloud`: handle and password.
+ * How the user restores the account. `pass`: the old device's pairing code, which contains the encrypted account. `secret`: a recovery
+ * phrase or private key. `cloud`: handle and password.
  */
 function restoreMethodOf({ restoreMnemonic, legacyOpen }: VaultGateState): 'pass' | 'secret' | 'cloud' {
   if (isEncryptedPayload(restoreMnemonic)) return 'pass';
@@ -124,7 +125,7 @@ function TransferPassword({ gate, label, ...rest }: GateFormProps & Omit<Passwor
   );
 }
 
-/** Asks for the account's own password, which is the same on all devices. */
+/** Asks for the password of the account, and not for that of a transfer file or pairing code. */
 function OwnPassword({ gate }: GateFormProps) {
   const t = useT();
   const isMoving = gate.file !== null || restoreMethodOf(gate) === 'pass';

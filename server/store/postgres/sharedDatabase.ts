@@ -45,7 +45,7 @@ export async function joinSharedDatabase({ url, ...deps }: Deps): Promise<Databa
         ? createRemoteDisk({ ...deps, allowances, diskBytes: settings.databaseDiskBytes, usedBytes })
         : unmeasuredDisk,
     openMailbox: (deps) => createSharedMailbox({ ...deps, postgres: store }),
-    // Everything that was written is already on the disk, because PostgreSQL answers only after that.
+    // Calls `run` immediately: everything that was written is already on the disk, because PostgreSQL answers only after that.
     whenWritten: (run) => run(),
     close() {
       closed ??= siblings.leave().then(store.close);

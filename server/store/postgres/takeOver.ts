@@ -116,7 +116,8 @@ type Deps = { folder: string; url: string; report(event: string, error: unknown)
 export async function takeOver({ folder, url, report }: Deps): Promise<TakenOver> {
   const path = join(folder, 'gateway.db');
   if (!existsSync(path)) throw new Error(`There is nothing to take over: ${path} is missing.`);
-  // Opening the database fails if a gateway is still using it. It also fails if the file has to be checked for damage now, and is damaged.
+  // Opening the SQLite database fails if a gateway is still using it. It also fails if the file has to be checked for damage now, and is
+  // damaged.
   const { db, closeInOrder } = openDatabaseFile(path);
   const postgres = await openPostgres({ url, report });
   let isSound = false;

@@ -116,7 +116,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
    * Called when the disk is full or broken. All changes since the last commit are lost, so nothing that waits for them may be confirmed.
    */
   function lose(error: unknown) {
-    // If a statement fails during a commit, the same error arrives here twice.
+    // If a statement fails during a commit, the same error arrives here twice. The second time, it is ignored.
     if (error === lastLoss) return;
     lastLoss = error;
     isSound = false;

@@ -25,7 +25,7 @@ const problems: Record<Extract<OpenedBackup, string>, TextKey> = {
 type Props = {
   /** True if the parent component has a title already, so that this panel shows none. */
   embedded?: boolean;
-  /** How strongly to remind the user to make a backup. */
+  /** How strongly to remind the user to make a backup: `none` not at all, `dot` by a hint, `modal` by a warning. */
   nudgeLevel?: BackupNudgeLevel;
   onBackupDone?(): void;
 };
