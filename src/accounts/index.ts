@@ -4,7 +4,8 @@ import type { Feature } from '../foundation/features';
 export const account = {
   life: () =>
     import('./replaceTakenHandle').then((module) => (app) => ({ start: () => [module.replaceTakenHandle(app)] })),
-  // This banner is not in the feature `devices`, because the texts of that feature would then be loaded with the first screen.
+  // The banner about other connected devices is not in the feature `devices`, because the texts of that feature would then be loaded with
+  // the first screen.
   cards: () => import('./AlsoElsewhere').then((module) => module.AlsoElsewhere),
   meRows: () => import('./AppLockRow').then(({ AppLockRow }) => ({ security: { appLock: AppLockRow } })),
 } satisfies Feature;

@@ -24,7 +24,7 @@ export async function resolveQuorId(
 
   const listed = await quorIdService.handleOf(did).catch(() => undefined);
   if (listed) return listed;
-  // This device may have stored the account's handle.
+  // The directory has named no handle, so use the one that this device has stored for the account, or else the one in the link.
   const known = quorIdService.lookupProfile(did) ?? (evmAddress ? quorIdService.lookupProfile(evmAddress) : null);
   if (known) return known;
   const hints = accountVault.getVaultHints();

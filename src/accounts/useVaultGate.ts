@@ -101,7 +101,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     if (isLoading) return;
     change({ isLoading: true, error: null, isWrongPassword: false });
     const isAgain = fields.error === t('gate.notLoaded');
-    // `act` fails if it needs a script that was not loaded before the network was lost.
+    // `act` opens, creates or restores an account. It fails if it needs a script that was not loaded before the network was lost.
     const result = await withoutReloadOnError(act).catch((error): GateResult => {
       // Loading a script has failed for the second time, so reload the page: Firefox does not retry a failed script, and an update deletes the
       // old scripts.
@@ -144,7 +144,10 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
 
     switchTo: (next: GateMode) => change({ mode: next, error: null, notice: null }),
     switchToCreate: () => change({ mode: 'create_account', quorIdInput: '', error: null, notice: null }),
-    /** Opens the form for the recovery phrase, because nothing else opens the account without its password. */
+    /**
+     * If the user has forgotten the password, opens the form for the recovery phrase, because nothing else opens the account without the
+     * password.
+     */
     handleForgotPassword: () =>
       change({
         mode: 'restore',
@@ -201,7 +204,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
           text: restoreMnemonic,
           pairingPassword: fields.transferPassword,
           quorId: resolution.resolvedQuorId ?? fields.manualRestoreQuorId,
-          // Do not use `fields.nickname` here, because it may belong to another account.
+          // The nickname of the restored account. Do not use `fields.nickname` here, because it may belong to another account.
           nickname: resolution.resolvedNickname,
           password,
           confirmPassword,

@@ -1,4 +1,4 @@
-/** Answers a question under the assistant's name, and lists the steps that led to the answer. */
+/** Answers a question under the assistant's name. Also returns the texts that are shown as the assistant's thinking. */
 import type { Did } from '../foundation/records';
 import { getLocale, type Locale, translate } from '../foundation/translate';
 import type { QuorBrain } from './QuorBrain';

@@ -1,4 +1,7 @@
-/** Finds the answer to a question: it tries its rules in order and returns the first answer, with the steps that led to it. */
+/**
+ * Tries the assistant's rules in order, and returns the first answer to a question. Also returns the texts that are shown as the
+ * assistant's thinking.
+ */
 import type { Locale } from '../foundation/translate';
 import type { Cloud } from './cloudPort';
 import { ANSWER_RULES, type AnswerType, type BrainMode } from './rules';

@@ -33,7 +33,7 @@ type Answer = string | { text: string; service: CloudService };
 export type Rule = {
   type: AnswerType;
   applies(ask: Ask): boolean;
-  /** The steps that are shown as the assistant's thinking. */
+  /** Prepared texts that are shown as the steps of the assistant's thinking. */
   steps: readonly string[] | ((ask: Ask, answer: Answer) => readonly string[]);
   /** Answers the question. Returns null if this rule has no answer after all, so that the assistant tries the next rule. */
   answer(ask: Ask): Answer | null | Promise<Answer | null>;
@@ -178,7 +178,7 @@ const ASSISTANT_GREETING_ANSWERS = {
 /** False if the answer of a cloud service is empty, or would be shown as a contact card or a file. */
 const isPlainText = (text: string) => Boolean(plainTextOf({ text: encodeRichMessage({ body: text, id: 0 }) })?.trim());
 
-/** The assistant adds this note to answers about features that this app does not have. */
+/** Says that this app does not have a feature. The assistant adds this note to answers that explain such a feature. */
 const NOTE_THAT_APP_LACKS_FEATURE = '⚠️ 请注意：Halvex 目前没有这项功能，以上只是原理说明。';
 
 export const ANSWER_RULES: readonly Rule[] = [

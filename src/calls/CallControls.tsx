@@ -74,7 +74,7 @@ export function CallControls({ call }: { call: CallUiState }) {
 
 type ControlProps = {
   label: string;
-  /** What screen readers say instead of the button's label, because the label does not tell whether the button is switched on. */
+  /** What screen readers say instead of the label, such as "Speaker on", if the label does not tell whether the button is switched on. */
   name?: string;
   isOn?: boolean;
   tone?: 'danger' | 'success';

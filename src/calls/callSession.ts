@@ -6,7 +6,7 @@ import { createLocalMedia } from './link/localMedia';
 import { createPeerLink, type PeerLinkOptions } from './link/PeerLink';
 
 export type CallSecurityMetrics = {
-  /** The encryption of the call. Empty if the browser does not report it. */
+  /** The names of the ciphers that encrypt the call. Empty if the browser does not report them. */
   dtlsCipher: string;
   srtpCipher: string;
   localFingerprint: string;

@@ -331,7 +331,7 @@ test('accepting a call on the phone’s notification only answers the caller tha
   await reaches(ada, 'connected');
   ada.calls.hangup();
 
-  // Each time the app opens, the phone reports again what the user last did on a notification.
+  // Each time the app opens, the phone reports again what the user last did on a notification. This must not accept another call.
   ada.calls.takeNotificationAction(accept);
   await reaches(cal, undefined);
   await cal.calls.startOutgoing(ada.did, 'audio');

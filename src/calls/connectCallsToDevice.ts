@@ -10,7 +10,7 @@ import { isBlocked } from '../messaging/contacts/blocklist';
 import type { NetworkState } from '../messaging/sending/networkWatchdog';
 import { LAST_CALL_MESSAGE_KEY } from './callMessages';
 
-/** The other person of the current call, if the user has blocked or deleted them since it began. Otherwise null. */
+/** The DID of the other person in the current call if the user has blocked or deleted them, so that the call ends. Otherwise null. */
 const selectRemovedPeer = ({ callUi, blockedPeers, contacts }: Readonly<AppState>): Did | null =>
   callUi && (isBlocked(blockedPeers, callUi.peerDid) || !findContact(contacts, callUi.peerDid)) ? callUi.peerDid : null;
 

@@ -255,7 +255,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       if (!isCrossing) endByOtherSide(current);
     }
     store.together(() => {
-      // The incoming call also replaces a call that the user was about to start.
+      // The incoming call replaces the current call, and also a call that the user has started, but whose invitation was not sent yet.
       for (const other of [attempt, current]) if (other) release(other);
       current = call;
       call.offer = sdp;

@@ -51,7 +51,7 @@ export const calls = {
   thread: ({ store, services }) =>
     canConnectDirectly()
       ? {
-          // If a call is already running, the button shows it instead of starting another.
+          // If a call is already running, the call button of a conversation shows that call instead of starting another.
           startCall(did, mode) {
             if (!showCallOrMeeting(store, 'call')) void services.calls.startOutgoing(did, mode);
           },

@@ -15,7 +15,6 @@ import { blobOf, decodeBase64, decodeUtf8, encodeBase64, encodeUtf8, type Pieces
 import { BACKUP_ENCRYPTION_IV_BYTES, openPieces, sealPieces } from './sealPieces';
 
 /** The value of the field `magic`, by which the app recognises a cloud backup that it has decrypted. */
-/** Marks the content of a cloud backup. It can only be seen after decryption. */
 export const CLOUD_BACKUP_MAGIC = 'HV_E2EE_BACKUP_V1';
 const CLOUD_BACKUP_PBKDF2_ITERATIONS = 100_000;
 

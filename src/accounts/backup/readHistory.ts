@@ -21,7 +21,7 @@ export function createHistoryReader() {
         if (read) threads.set(did, read);
       }
     },
-    /** Returns the whole chat history: the fields of `payload`, and the conversations that `take` has collected. */
+    /** Returns the whole chat history: the conversations that `take` has collected, and all other fields of the backup from `payload`. */
     end(payload: Fields): RestoredHistory | null {
       const history = readBackupPayload({ ...payload, conversations: {} });
       return history && { ...history, conversations: Object.fromEntries(threads) };

@@ -57,7 +57,8 @@ test("a user's phone receives missing contacts from the user's laptop, and the l
 test('a former device that still has the account’s key can add neither messages nor contacts to the owner’s present device', async () => {
   const owner = await start();
   const former = await start(await owner.services.session!.crypto.exportPrivateKey());
-  // The owner's device publishes its keys last, so that other people encrypt messages for it and not for the former device.
+  // Both devices have the same account. Other people encrypt messages for the device that published its keys last, so the owner's present
+  // device publishes them again.
   await owner.touch();
   const heard = vi.spyOn(owner.services.features.inbound, 'ownDevices');
   const moments = vi.fn();

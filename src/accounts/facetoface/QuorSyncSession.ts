@@ -49,7 +49,7 @@ export type QuorSyncSessionOptions = {
   /** True on the old device, which sends the account. */
   isInitiator: boolean;
   pairingInfo: QuorSyncPairingInfo;
-  /** The certificate of the old device, whose hash is in the QR code. */
+  /** Only on the old device: its certificate. The new device accepts no other one, because the QR code contains the certificate's hash. */
   certificate?: RTCCertificate;
   signals: readonly SignalPort[];
   getIceServers(): Promise<readonly RTCIceServer[]>;

@@ -93,7 +93,8 @@ export function createLeavingLife({ store, services }: App): Life {
   const share = (ended: AbortSignal): Promise<void> =>
     navigator.locks
       .request(TABS_RECEIVING_MESSAGES_LOCK_NAME, { mode: 'shared', signal: ended }, async () => {
-        // The tab that was moving the account to another device has failed or was closed, so the account stays on this device.
+        // If the tab that was moving the account to another device has failed or was closed, the account stays on this device, and its tabs
+        // receive messages again.
         if (departure.get() === 'leaving' && !(await isAnyTabPacking())) departure.set('here');
         await untilLeaving(ended);
         if (ended.aborted) return;

@@ -47,7 +47,10 @@ type Run = {
   password?: string;
   chunks: QuorSyncChunk[];
   checksum?: string;
-  /** True on the new device when it has received the whole account, and on the old one when the new device has confirmed that. */
+  /**
+   * True on the new device when it has received the whole account, and on the old one when the new device has confirmed that it has stored
+   * the account.
+   */
   isComplete?: boolean;
   /** While an account moves, the transfer ends if another account is opened on this device. This stops watching for that. */
   stopWatching(): void;
@@ -290,7 +293,8 @@ function createQuorSyncTransfer(app: App) {
       // account.
       await import('./MovingIn');
       if (run !== current) return;
-      // From here on the transfer cannot be cancelled. It continues even without its dialog and the former account.
+      // From here on the transfer cannot be cancelled. It continues even if its dialog is closed, and while the new account replaces the
+      // one that was open on this device.
       current.isComplete = true;
       current.stopWatching();
       const result = await applyRestoration(services, bundle, current.password ?? '');

@@ -53,7 +53,7 @@ async function drawPassCard(qrDataUrl: string, quorId: string): Promise<Blob | n
   const write = (text: string, y: number, colour: string, font: string) => {
     pen.fillStyle = colour;
     pen.font = `${font} ${ACCOUNT_QR_CODE_CARD_FONT}`;
-    // The text is at most 560 px wide.
+    // A text that is wider than 560 px is compressed to that width.
     pen.fillText(text, CARD_WIDTH_PX / 2, y, 560);
   };
   write(translate('account.passCardTitle'), 100, '#ffffff', 'bold 30px');

@@ -33,7 +33,9 @@ export type ScannedPayload = {
   contacts?: CarriedContact[];
 };
 
-/** What the user is told after an action of the transfer settings. Both fields are missing if the user cancelled. */
+/**
+ * What the user is told after an action of the transfer settings: that it succeeded (`notice`), or an error. Neither if the user cancelled.
+ */
 export type Answer = { notice?: string; error?: string };
 
 /** How long the user can read the notice that the account is now on this device, before the page reloads. */

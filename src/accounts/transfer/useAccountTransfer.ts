@@ -74,8 +74,9 @@ const isReadyFor: Record<PasswordPrompt['mode'], (fields: Fields) => boolean> = 
 };
 
 /**
- * The user can change the form while a password is asked for or checked. Without this, the recovery phrase could appear after the user has
- * unchecked that nobody else sees the screen, and a transfer file could be encrypted with an empty password.
+ * Hides the recovery phrase, or closes the question for a password, if the form no longer allows them. The user can change the form while a
+ * password is asked for or checked: the recovery phrase could otherwise appear after the user has unchecked that nobody else sees the
+ * screen, and a transfer file could be encrypted with an empty password.
  */
 const withoutForbidden = (fields: Fields): Fields => ({
   ...fields,

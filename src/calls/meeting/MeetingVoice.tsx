@@ -6,7 +6,7 @@ import { createSpeakingDetector } from './SpeakingDetector';
 type Props = {
   participant: MeetingParticipant;
   isSelf: boolean;
-  /** True if the user has muted their own microphone. */
+  /** True if the user has muted their own microphone. Then the app does not detect whether the user is speaking. */
   muted: boolean;
   speakerOn: boolean;
   onSpeakingChange(speaking: boolean): void;

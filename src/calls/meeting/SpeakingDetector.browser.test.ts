@@ -3,7 +3,7 @@ import { userEvent } from 'vitest/browser';
 import { createSpeakingDetector } from './SpeakingDetector';
 
 test('speaking is detected above background noise, and ends with silence or when the participant leaves', async () => {
-  // Browsers play no sound before the user has touched the page.
+  // Click first, because browsers play no sound before the user has clicked.
   await userEvent.click(document.body);
   const audio = new AudioContext();
   const [tone, loudness, out] = [audio.createOscillator(), audio.createGain(), audio.createMediaStreamDestination()];

@@ -28,7 +28,7 @@ const MAX_MEETING_PARTICIPANTS = MAX_MEETING_REMOTE_PEERS + 1;
 /** Leaving a meeting waits at most this long until the other participants are told. */
 const MAX_SIGN_OUT_DELAY_FOR_MEETING_SIGNAL_MS = 1_000;
 
-/** The start time that a new meeting has until the user's microphone is open. Then the current time replaces it. */
+/** A new meeting starts when the user's microphone is open. Until then, its start time is 0. */
 const MEETING_START_TIME_UNTIL_MICROPHONE_OPENS = 0;
 
 export type MeetingsDeps = {
@@ -103,7 +103,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
       myDid: me(),
       onPeerStream: (did, stream) => changeParticipant(meeting, did, { stream }),
       onPeerState(did, state) {
-        // A participant whose packets get lost occasionally is still shown as connected.
+        // Ignore that a participant's packets get lost for a moment: the participant is still shown as connected.
         if (state === 'unstable') return;
         changeParticipant(meeting, did, { connectionState: state });
         if (state !== 'failed') return;

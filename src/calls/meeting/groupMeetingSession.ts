@@ -19,7 +19,10 @@ const MEETING_VIDEO_BIT_RATES_BY_CONNECTION_QUALITY = { maxVideoKbps: 260, moder
 export type GroupMeetingHandlers = {
   onPeerStream(did: Did, stream: MediaStream): void;
   onPeerState(did: Did, state: LinkState): void;
-  /** Called when a participant leaves or closes the page. A closing page has no time to send a signal. */
+  /**
+   * Called when a participant has closed the connection by leaving the meeting or closing the page. A closing page has no time to send a
+   * "leave" signal.
+   */
   onPeerClosed(did: Did): void;
   onLocalIce(did: Did, candidate: RTCIceCandidateInit): void;
   onLocalStream(stream: MediaStream): void;

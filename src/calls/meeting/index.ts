@@ -63,7 +63,7 @@ export const meetings = {
   thread: ({ store, services }) =>
     canConnectDirectly()
       ? {
-          // If a meeting is already running, the button shows it instead of starting another.
+          // If a meeting is already running, the meeting button of a group shows that meeting instead of starting another.
           startMeeting(groupId, mode) {
             if (!showCallOrMeeting(store, 'meeting')) void services.meetings.startMeeting(groupId, mode);
           },

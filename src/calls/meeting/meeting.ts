@@ -38,8 +38,9 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
   const inTurnOf = createQueues();
   /** For each participant, the time of the signal that began the current connection. Earlier signals belong to a former connection. */
   const connectionBeganAt = new Map<Did, number>();
-  /** For each participant, the local times of the last connections, and the time of their last "join" signal. */
+  /** For each participant, the local times of the last connections, to limit how many one participant may open. */
   const connectedAt = new Map<Did, readonly number[]>();
+  /** For each participant, the time of their last "join" signal. Earlier ones that still wait are ignored. */
   const joinedAt = new Map<Did, number>();
   let lastStamp = 0;
 

@@ -23,8 +23,8 @@ export type Meetings = {
   /** Handles a signal about a meeting. Returns without waiting for its effect. */
   takeSignal(signal: MeetingSignal, arrival: MeetingArrival): void;
   /**
-   * Watches for members who are removed or blocked, as long as an account is open. Returns the function that stops this and leaves the
-   * meeting.
+   * As long as an account is open, removes participants from the meeting if they are removed from the group or blocked. Returns the
+   * function that stops this and leaves the meeting.
    */
   start(): () => void;
   /** Tells the other tabs about running meetings while this tab leads. Returns the function that stops this. */

@@ -148,7 +148,8 @@ export function createMeetingSignals(
     const { action, senderDid, targetDid, sdp, candidate, ts } = signal;
     if (action === 'join' || action === 'offer') await meeting.waitForConnectionLimit(senderDid);
     const { session } = meeting;
-    // Ignore the signal if the meeting has ended while the signal waited, or if the user's microphone is not open yet.
+    // Ignore the signal if the meeting has ended while the signal waited, or if the user has not joined yet, because their microphone is
+    // still being opened.
     if (!session || meeting !== current() || !store.get().meetingUi || meeting.isOld(senderDid, ts)) return;
     if (action === 'join' && meeting.hasJoinedSince(senderDid, ts)) return;
     if (action === 'join') {

@@ -5,7 +5,10 @@ import type { CallMode } from '../../protocol/controls/localNotices';
 export type MeetingParticipant = {
   readonly did: Did;
   readonly name: string;
-  /** The participant's sound and video. A new object replaces the stream when a track is added or removed. */
+  /**
+   * The participant's sound and video. When a track is added or removed, a new stream replaces this one, so that the screen shows the
+   * change.
+   */
   readonly stream: MediaStream | null;
   readonly connectionState: RTCPeerConnectionState;
   /** Whether this participant has joined by voice or by video. This may differ if several members started the meeting. */
@@ -44,7 +47,7 @@ export type MeetingBanner = {
   readonly hostDid: Did;
   readonly hostName: string;
   readonly participantCount: number;
-  /** True if the other participants still count the user as present, for example because the user has just reloaded the page. */
+  /** True if `participantCount` includes the user. After the user has reloaded the page, the other participants still count them. */
   readonly countsMe?: boolean;
   readonly startedAt: number;
 };
@@ -74,8 +77,8 @@ export const emptyMeetingState: MeetingState = {
 };
 
 /**
- * To be used when `did` has stopped sharing their screen. If it was the one that is shown, no screen is shown any more. Otherwise nothing
- * changes.
+ * Returns what changes in the meeting's state when `did` has stopped sharing their screen: if their screen was shown, no screen is shown
+ * any more.
  */
 export const withoutScreenOf = ({ screenSharingDid }: MeetingUi, did: Did): Pick<MeetingUi, 'screenSharingDid'> => ({
   screenSharingDid: sameDid(screenSharingDid, did) ? null : screenSharingDid,

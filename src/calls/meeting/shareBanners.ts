@@ -10,7 +10,9 @@ import type { MeetingBanners } from './meetingBanners';
 const MEETING_TAB_CHANNEL = 'halvex-meetings-v1';
 const TAB_MESSAGE_ASKING_FOR_MEETING_BANNERS = 'ask';
 
-/** Runs in every tab, and copies the list of running meetings from the leading tab. */
+/**
+ * Runs in every tab. Takes over the list of running meetings from the leading tab, because only that tab receives signals about meetings.
+ */
 export function receiveBanners(store: Store, banners: MeetingBanners): () => void {
   const tabs = createTabChannel<string>(MEETING_TAB_CHANNEL);
   const leave = tabs.join((told) => {

@@ -125,7 +125,7 @@ export class CompanionStateSyncEngine extends SyncEngine<CompanionStateRecord> {
 let defaultEngine: CompanionStateSyncEngine | undefined;
 
 /**
- * Synchronises conversations between the account's devices. The whole page shares one object for this, which is created when it is first
+ * The simulation of synchronising conversations between the account's devices. The page has only one, which is created when it is first
  * needed.
  */
 export const CompanionStateSync = {

@@ -44,7 +44,7 @@ export type RosterImportResult = {
   groups: readonly GroupRecord[];
 };
 
-/** Loads and stores the groups that this device knows. */
+/** Loads and stores the user's real groups, not simulated ones. */
 export type GroupStore = { load(): readonly GroupRecord[]; upsert(group: GroupRecord): void };
 
 type Target = Pick<PairedDevice, 'deviceId' | 'isAuthorized' | 'publicKey'>;
