@@ -17,7 +17,7 @@ const MIN_INTERVAL_FOR_BECOMING_LEADING_TAB_AGAIN_MS = 10_000;
 
 type Post = { isCalled: boolean } | 'ask' | 'show';
 
-/** Tells the user that the call is in another tab, which opens its call screen. A page cannot bring another tab to the front. */
+/** Tells the user that the call is in another tab, and makes that tab show it. A page cannot bring another tab to the front. */
 export function leadToOtherTab({ toast }: Pick<Services, 'toast'>): void {
   tellTabs(CALL_CHANNEL_BETWEEN_BROWSER_TABS, 'show' satisfies Post);
   toast(translate('call.inOtherTab'));

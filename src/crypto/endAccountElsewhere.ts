@@ -4,7 +4,7 @@
 
 import { tellTabs } from '../device/tabChannel';
 
-/** The broadcast channel by which the crypto workers of all tabs talk to each other. */
+/** The name of the broadcast channel by which the crypto workers of all tabs talk to each other. */
 export const CRYPTO_WORKER_TAB_CHANNEL = 'halvex-crypto-rpc-v1';
 
 /**

@@ -22,7 +22,7 @@ type Deps = {
   /** Called when something could not be stored because another tab leads. */
   lost(): void;
   steal(): Promise<boolean>;
-  /** Settles when the leading tab has started or does not answer. */
+  /** Settles when the leading tab has loaded its account, or does not answer. */
   leaderStarted(): Promise<unknown>;
   /** Called when the account of this worker is not stored any more. */
   onMissing(): void;

@@ -70,8 +70,8 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
         await wait(clock, PUBLIC_KEY_LOOKUP_RETRY_DELAY_MS);
       }
     }
-    // After a single lookup, do not remember that the person has no keys. Otherwise the next message to them would fail without looking for
-    // the keys again.
+    // After a lookup with `looksOnce`, do not remember that the person has no keys. Otherwise the next message to them would fail without
+    // another lookup.
     if (looksOnce && !known) throw failure;
     if (hasNoKeys(failure))
       keyless.set(did, {

@@ -181,7 +181,7 @@ export function createKv<K extends string = KvRecordKey>(
         store.put(0, '');
         store.delete('');
       };
-      // On a full disk, only this last write fails. The earlier writes are stored.
+      // On a full disk, only this extra write fails, which does not matter: all earlier writes are stored.
       await transactOnce('readwrite', [], touch, { durability: 'strict' }).catch(() => undefined);
     },
   };

@@ -1,8 +1,8 @@
 /**
  * Every name under which this app stores data on the device, with the source folder that uses the data, and with what happens to the data
  * when the user signs out. Signing out deletes data by this table, so data under a name that is missing here would stay on the device.
- * 'clear' data is deleted. The encrypted vault and the settings of the device are kept. 'keep for them' data is kept until the same account
- * signs in again, and deleted before another account is stored here. 'tell and clear' data contains changes that other people have not
+ * 'clear' data is deleted. The encrypted vault and the settings of the device are kept. 'keep for them' data is kept for the next sign-in
+ * of the same account, and deleted before another account is stored here. 'tell and clear' data contains changes that other people have not
  * received yet: before it is deleted, the user is told what would be lost (`shell/unheard`).
  */
 type Row = readonly [owner: string, atSignOut: 'clear' | 'tell and clear' | 'keep' | 'keep for them'];
@@ -111,7 +111,7 @@ export const LOCAL_STORAGE_KEYS = {
 
 /** Signing out also deletes every key in local storage that begins with one of these prefixes. */
 export const LOCAL_STORAGE_PREFIXES_CLEARED_AT_SIGN_OUT = ['halvex_daemon_tokens_'] as const;
-/** Signing out keeps every key in local storage that begins with one of these prefixes, until the same account signs in again. */
+/** Signing out keeps every key in local storage that begins with one of these prefixes, for the next sign-in of the same account. */
 export const LOCAL_STORAGE_PREFIXES_KEPT_FOR_SAME_ACCOUNT = ['halvex_device_roster_v1_'] as const;
 
 /** Keys in session storage. Each tab has its own session storage. */
@@ -191,7 +191,7 @@ export const SIGN_OUT_LOCAL_KEYS: readonly LocalKey[] = clearedIn(LOCAL_STORAGE_
 export const SIGN_OUT_SESSION_KEYS: readonly SessionKey[] = clearedIn(SESSION_STORAGE_KEYS);
 export const SIGN_OUT_DATABASES: readonly DatabaseName[] = clearedIn(INDEXED_DB_DATABASES);
 export const SIGN_OUT_DIRECTORIES: readonly DirectoryName[] = clearedIn(BROWSER_FILE_SYSTEM_DIRECTORIES);
-/** Keys in local storage that signing out keeps until the same account signs in again. */
+/** Keys in local storage that signing out keeps for the next sign-in of the same account. */
 export const LOCAL_STORAGE_KEYS_KEPT_FOR_SAME_ACCOUNT: readonly LocalKey[] = namesIn(
   LOCAL_STORAGE_KEYS,
   'keep for them',

@@ -56,7 +56,7 @@ export function privateFiles(directory: DirectoryName) {
   async function write(name: string, content: Blob): Promise<void> {
     const file = await (await open(true)).getFileHandle(name, { create: true });
     const writer = await file.createWritable();
-    // Delete an incomplete file, so that every file in the folder is complete.
+    // If writing fails, discard what was written. Otherwise the folder could contain a part of a file.
     await writer.write(content).catch(async (error) => {
       await writer.abort().catch(() => undefined);
       throw error;

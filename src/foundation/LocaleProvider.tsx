@@ -39,5 +39,5 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
  */
 export const useLocale = (): LocaleValue => useContext(LocaleContext) ?? localeValue(getLocale());
 
-/** The function by which a component translates its texts. */
+/** Returns the function by which a component translates its texts. */
 export const useT = (): Translate => useLocale().t;

@@ -18,8 +18,8 @@ const SCRIPT_LOADING_ERROR_MESSAGE_PATTERN =
 const NO_AUTOMATIC_RELOAD_AFTER_LEAVING_PAGE_MS = 5_000;
 
 /**
- * When a script fails to load, other scripts that were requested with it may fail up to this much later. Until then, such failures do not
- * reload the page.
+ * If the app fails to load scripts ahead of time, some of them may fail up to this much later than the first. Until then, such failures do
+ * not reload the page.
  */
 const NO_AUTOMATIC_RELOAD_AFTER_FAILED_PRELOAD_MS = 3_000;
 

@@ -14,7 +14,7 @@ export function toHex(bytes: Uint8Array): string {
   return text;
 }
 
-/** The value of a hex digit, from its character code: the low four bits of "0" to "9" are 0 to 9, those of "a" to "f" are 1 to 6. */
+/** The value of a hex digit: the low four bits of its character code, plus 9 for the letters. */
 const digitAt = (text: string, at: number): number => {
   const code = text.charCodeAt(at);
   return (code & 15) + (code > 57 ? 9 : 0);
@@ -30,7 +30,10 @@ export function fromHex(text: string): Bytes | null {
 
 export const utf8 = (text: string): Bytes => new TextEncoder().encode(text);
 
-/** Base64 without padding (RFC 4648). `btoa` and `atob` are slower, and need a string with one character per byte. */
+/**
+ * Encodes and decodes base64 without padding (RFC 4648). `lastTwo` are the last two characters of the alphabet, in which standard and
+ * URL-safe base64 differ. `btoa` and `atob` are slower, and need a string with one character per byte.
+ */
 function base64Coder(lastTwo: string) {
   const alphabet = utf8(`ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789${lastTwo}`);
   const values = new Uint8Array(256).fill(64);
@@ -129,7 +132,10 @@ export const sha256Hex = (data: string | Uint8Array): string => toHex(sha256(byt
 export const sha256HexAsync = async (data: string | Bytes): Promise<string> =>
   toHex(new Uint8Array(await crypto.subtle.digest('SHA-256', typeof data === 'string' ? utf8(data) : data)));
 
-/** The checksum of a chunk of a file or account that one device sends directly to another. It is sent as a CRC, but is no real one. */
+/**
+ * The checksum of a chunk of a file or account that one device sends directly to another. It is not a CRC, although the fields that contain
+ * it are named `crc32` and `chunkCrc`.
+ */
 export function checksum32(text: string): number {
   let sum = 0xffff_ffff;
   for (let i = 0; i < text.length; i++) sum = (sum >>> 8) ^ ((sum ^ text.charCodeAt(i)) & 0xff);

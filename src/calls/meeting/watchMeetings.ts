@@ -57,7 +57,7 @@ export function watchMeetings(deps: Deps): () => void {
     const voice = voiceOfCall();
     const isNew = voice && voice !== last.voice;
     Object.assign(last, { callUi, voice });
-    // The user is heard either in a call or in a meeting, so a new call mutes the meeting.
+    // The user is heard either in a call or in a meeting. So when a call begins, mute the user in the meeting.
     if (isNew && meetingUi && !meetingUi.muted) toggleMute();
   });
 

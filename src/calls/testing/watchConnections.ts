@@ -1,4 +1,4 @@
-/** Returns a list to which every new connection of this page is added. Tests may empty it. */
+/** Returns a list to which every new WebRTC connection of this page is added. Tests may empty it. */
 export function watchConnections(): RTCPeerConnection[] {
   const connections: RTCPeerConnection[] = [];
   globalThis.RTCPeerConnection = class extends RTCPeerConnection {

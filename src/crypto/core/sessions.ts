@@ -47,7 +47,7 @@ const session = record({
 type Session = Value<typeof session>;
 
 export const peerCodec = record({
-  /** The sessions with this person, in the order of their last use. */
+  /** The sessions with this person. The one that was used last is at the end. */
   sessions: list(session),
   opened: openedCodec,
 });

@@ -3,7 +3,7 @@ import { SPLIT_WHITEBOARD_STROKES_AFTER_POINTS, type WhiteboardPoint, type White
 
 /** Points of a line may be removed if the line moves by less than this. That is invisible on a board of 1280 pixels. */
 const MAX_WHITEBOARD_STROKE_SIMPLIFICATION_ERROR_PX = 0.1;
-/** How many neighbouring points may be removed from a line. Without this limit, simplifying a long straight line would be slow. */
+/** How many points in a row may be removed from a line. Without this limit, simplifying a long straight line would be slow. */
 const MAX_ADJACENT_POINTS_REMOVED_FROM_STROKE = 50;
 
 /** The distance of a point from the line between two others. */
