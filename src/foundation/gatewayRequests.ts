@@ -86,7 +86,7 @@ export type GatewayRequests = {
   'POST /push/subscribe': Done & { body: { did: Did; subscription: object } };
   /** Ends push notifications for `endpoint`, or for all devices of the account if it is missing. */
   'POST /push/unsubscribe': Done & { body: { did: Did; endpoint?: string } };
-  /** Tells which conversation or call a push notification is about. */
+  /** Answers with the conversation or call that a push notification is about. */
   'GET /wake/*': { answer: { sender_did: Did; is_call: boolean; call_mode: string } };
 };
 

@@ -47,7 +47,7 @@ export const clearCustomGatewayOrigin = (): void => removeLocal(CUSTOM_ORIGIN_KE
 export function onGatewayChosenElsewhere(tell: () => void): () => void {
   const here = getCustomGatewayOrigin();
   const look = () => void (getCustomGatewayOrigin() !== here && tell());
-  // Browsers send the "storage" event only for changes by other tabs.
+  // Browsers send the "storage" event only to other tabs, so `tell` is not called when the user chooses a gateway in this tab.
   globalThis.addEventListener?.('storage', look);
   return () => globalThis.removeEventListener?.('storage', look);
 }

@@ -1,6 +1,6 @@
 /**
- * Functions that read and check JSON from outside: from other people, links, other tabs, or our own storage. They return undefined for an
- * invalid value, and never throw.
+ * Functions that read and check JSON from outside: from other people, links, other tabs, or our own storage. For an invalid value, they
+ * return undefined or null. They never throw.
  */
 
 import type { ChainId, Did, FileId, GroupId, Marked, Time } from './records';

@@ -265,7 +265,10 @@ export type People = {
   verified: Readonly<Record<Did, VerifiedPeer>>;
   /** The user's own profile. This array has at most one record. */
   self: readonly OwnProfile[];
-  /** The ids of everything that the user has deleted from their Moments. */
+  /**
+   * Moments is a feed of posts for friends. These are the ids of the user's deleted posts, and of deleted comments and likes under the
+   * user's posts.
+   */
   deletedMoments: readonly string[];
 };
 

@@ -11,7 +11,7 @@ export interface WindowEvents {
   'halvex:scheduled_changed': { count: number };
   /** A window event: expired messages and their files were deleted. */
   'quorburn:erased': { cleanedCount: number; erasedMediaCount: number; affectedDids: readonly Did[] };
-  /** A window event: a push has arrived, so this page may have lost its connection, or a phone has slept. */
+  /** A window event: a push has arrived, so the app checks its connection to the gateway. */
   'halvex:native-wake': { w?: string };
   'halvex:vault:zeroized': { isAutoLock: boolean; timestamp: number };
   /**

@@ -295,7 +295,7 @@ export class GatewayClient {
     void this.forward({ kind: 'withdraw', envelopeIds });
   }
 
-  /** Handles a delivery that came over a direct connection, as if it came from the gateway. */
+  /** Handles a delivery that came with a push or over a direct connection, as if it came over the connection to the gateway. */
   injectIncoming(delivery: InboundDelivery): void {
     void this.callbacks.onIncomingMessage?.(delivery);
   }

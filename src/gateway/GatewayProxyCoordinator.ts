@@ -182,7 +182,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
         if (envelopeIds.includes(envelopeIdOf(pending.request))) pending.isWithdrawn = true;
     },
 
-    /** Opens or closes the broadcast channel, depending on this tab's role. */
+    /** Opens the broadcast channel between tabs, or closes it if this tab has a connection that no other tab uses. */
     ensureProxyBc() {
       if (role() === 'direct') {
         channel?.close();

@@ -5,13 +5,12 @@
 import { type GatewayPorts, type Undo, WEBSOCKET_STATE_CONNECTING, WEBSOCKET_STATE_OPEN } from './gatewayPorts';
 
 const HEARTBEAT_TO_GATEWAY_INTERVAL_MS = 5_000;
-/**
- * After how long a silence a connection counts as dead, if a heartbeat was not answered either. The limit depends on the occasion: a
- * regular heartbeat, a check, or the app waking up. But when the app wakes up, the limit of a check applies at first, unless `resume` is
- * called with `hard`.
- */
 const RECONNECT_IF_HEARTBEAT_UNANSWERED_AND_GATEWAY_SILENT_FOR_MS = 12_000;
 const RECONNECT_ON_EXTRA_CHECK_IF_GATEWAY_SILENT_FOR_MS = 15_000;
+/**
+ * If the gateway was silent for longer than this when the app wakes up, the connection is replaced unless the gateway answers a heartbeat
+ * within 1.5 seconds.
+ */
 const REQUIRE_ANSWER_ON_WAKE_UP_AFTER_SILENCE_MS = 8_000;
 const GATEWAY_ANSWER_TIMEOUT_AFTER_WAKE_UP_MS = 1_500;
 /**

@@ -5,8 +5,8 @@
 import { sha256Hex } from '../foundation/bytes';
 
 /**
- * Returns the certificate fingerprint that a session description names, such as "SHA-256: AB:CD:…". Null if it names none or several, even
- * if only some browsers would accept the second one.
+ * Returns the certificate fingerprint that a session description names, such as "SHA-256: AB:CD:…". Null if it names none, or several
+ * different ones. Malformed fingerprint lines count as well, because some browsers accept them.
  */
 export function sdpFingerprint(sdp = ''): string | null {
   const named = [...sdp.matchAll(/fingerprint\W*(.*)/gi)].map(([, text = '']) =>

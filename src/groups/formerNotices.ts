@@ -5,8 +5,8 @@ import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import type { Committed } from './groupServices';
 
 /**
- * When the notice of a group is replaced or removed, deletes the old notice's text from the conversation. The chat then only says that
- * there was a notice.
+ * When a group's announcement is replaced or removed, deletes the text of the old announcement from the conversation. The chat then only
+ * says that there was an announcement.
  */
 export function emptyFormerNotices(store: Store, { groupId, change, at }: Committed): void {
   if (change.kind !== 'notice') return;

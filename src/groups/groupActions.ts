@@ -10,8 +10,8 @@ import type { ActionDeps, GroupActions, LazyActions } from './groupServices';
 import { loadTexts } from './loadTexts';
 
 /**
- * An invite link also names members besides the owner, because the owner may be away for good. If there are too many, the person who shares
- * the link is chosen first, then admins, then other members.
+ * The members whom an invite link names besides the owner, because the owner may be away for good. If there are too many, the person who
+ * shares the link is chosen first, then admins, then other members.
  */
 function membersInLink({ createdBy, admins = [], members }: GroupRecord, me: Did = ''): Did[] {
   const others = [...new Set([me, ...admins, ...members])].filter((did) => did && did !== createdBy);

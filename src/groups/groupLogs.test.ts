@@ -63,8 +63,8 @@ test("notices about a user's own group changes disappear if the changes had no e
   const rows = (user: TestUser) => user.thread(lab).map(({ text }) => parsePayload(text));
   const removals = (user: TestUser) => rows(user).flatMap((row) => (row.kind === 'group_kick' ? [row.byDid] : []));
 
-  // Bob removes Dan while offline, but Ann removes him first. Bob's app was also about to add Eve, who had the invite link, but Ann
-  // removes her too.
+  // Bob removes Dan while offline, but Ann removes Dan first. Bob's app was also about to add Eve, who had the invite link, but Ann removes
+  // Eve, too.
   goOffline(bob);
   const letIn: GroupChange = { kind: 'add', dids: [eve.did], names: ['Eve'], byLink: true };
   expect(await bob.services.groupLogs.change(lab, letIn)).toBe('done');

@@ -48,7 +48,10 @@ export type GroupLogs = {
   begin(groupId: GroupId, known?: Partial<GroupRecord>): void;
   /** Reads the log of a group that another person mentioned. The group stays hidden until `reveal` is called. */
   lookUp(groupId: GroupId, known: Partial<GroupRecord>): Promise<void>;
-  /** Shows a hidden group, unless a stranger has added the user to it, and to too many other groups in which the user has not written. */
+  /**
+   * Shows a group that `lookUp` has loaded without showing it. The group stays hidden if the same stranger has already added the user to
+   * too many groups in which the user has not written.
+   */
   reveal(groupId: GroupId): Promise<void>;
   /**
    * Stores groups when the account was moved here from another device, before the account is opened here for the first time. This brings

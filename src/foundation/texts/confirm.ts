@@ -6,7 +6,7 @@ export const confirm = {
     '删除本设备上与“{name}”的聊天？聊天记录会被清空，对方不会收到通知。',
     'Delete the chat with “{name}” on this device? History will be cleared. They will not be notified.',
   ],
-  /** Text that is added to the question whether to delete the chat with a friend. */
+  /** Added to the question whether to delete the chat with a friend, to say that the friend is also removed from the contacts. */
   leavesContacts: ['对方也会从你的通讯录中移除。', ' They leave your contacts, too.'],
   withdrawJoining: [
     '撤回加入“{name}”的申请？聊天会从本设备删除。除非你再次申请，或有成员邀请你，否则你不会入群。',
@@ -36,6 +36,6 @@ export const confirm = {
     '移出“{name}”？对方将无法解密之后的消息（前向安全密钥更新已启用）。继续吗？',
     'Remove “{name}”? They will not be able to decrypt future messages (Forward-secure Epoch Ratchet active). Continue?',
   ],
-  /** Text that is added to the question whether to remove a member from a group. */
+  /** Added to the question whether to remove a member from a group, to say that this person cannot be added again. */
   staysOut: ['移出后不能再次加入。', ' They cannot be added again.'],
 } satisfies Rows;

@@ -7,7 +7,7 @@ import { didFromIdentityKey, normalizeDid, sameDid } from '../../foundation/did'
 import { type Fields, readDid, readFields, readFilledText, readText, readTime } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 
-/** The name of the broadcast channel on which nearby devices announce themselves. */
+/** The name of the broadcast channel for beacons. They only reach other pages of the same browser. */
 export const LAN_MESH_CHANNEL = 'quor_lan_mesh_beacon_v1';
 export const LAN_BEACON_INTERVAL_MS = 5_000;
 /** A device that has sent no beacon for this long is removed from the list of nearby devices. */

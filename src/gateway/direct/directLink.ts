@@ -26,7 +26,7 @@ export type DirectLinks = {
 };
 
 /**
- * Whether a direct connection with this person is useful: both are friends, neither has blocked the other, and they are sharing a file. The
- * setup reveals this device's network address, so there must be a reason for it.
+ * Whether a direct connection with this person is useful: this person is a friend whom the user has not blocked, and the two are sharing a
+ * file. The setup reveals this device's network address, so there must be a reason for it.
  */
 export type IsLinkWanted = (did: Did) => boolean;

@@ -49,7 +49,8 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
 
   /**
    * People whom an admin has removed from the group can only come back when that admin loses this role. So before the owner removes admins
-   * or takes away their role, this asks whether those people should come back. If so, the owner's change lists them in `known`.
+   * or takes away their role, this asks whether those people should come back. If so, returns a list of them and all present members. The
+   * owner's change has to contain this list as `known` to bring them back.
    */
   async function askWhomToReadmit(
     { id, name: title, members }: GroupRecord,
