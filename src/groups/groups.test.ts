@@ -441,7 +441,7 @@ test('each stranger can add the user to at most twenty groups in which the user 
   await eventually(() => expect(texts(bob, lab)).toEqual(['hello']));
   expect(bob.store.get().groups).toHaveLength(21);
 
-  // After Bob has written in one of Eve's groups, that group no longer counts towards the limit of twenty groups.
+  // Eve can add Bob to at most twenty groups in which he has not written. Once he has written in one of them, she can add him to another.
   const { id } = bob.store.get().groups.find(({ standing }) => standing)!;
   await write(bob, id, 'who are you?');
   const next = await createGroup(eve, 'Another', [bob]);

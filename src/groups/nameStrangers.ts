@@ -65,7 +65,7 @@ export function nameStrangers({ store, services }: App): () => void {
     take(known);
   }
 
-  /** Looks up a person's name. If that fails, it is repeated after a minute. */
+  /** Looks up a person's name. If that fails, the app can look it up again after a minute. */
   async function nameOf(did: Did): Promise<string | undefined> {
     try {
       return (await services.quorIdService.handleOf(did))?.nickname;

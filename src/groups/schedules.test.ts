@@ -58,8 +58,8 @@ type World = {
   /** People who do not need to have all messages at the end of the test, for example because they have a new phone. */
   forgetful: Set<Did>;
   /**
-   * Set from the moment at which the gateway is copied until it is restored from the copy. The gateway will lose everything that happens in
-   * between.
+   * True from the moment at which the gateway is copied until it is restored from that copy. The gateway will lose everything that happens
+   * in between.
    */
   isForgotten: boolean;
 };

@@ -7,7 +7,7 @@ import { buildName, type VersionRecord } from './versionRecord';
 
 export type UpdateStep =
   | { phase: 'idle' | 'perm_nudge' | 'completed' }
-  /** The update is being downloaded. `share` says how much has arrived, from 0 to 1. */
+  /** A browser is downloading the new version. `share` says how much has arrived, from 0 to 1. */
   | { phase: 'updating'; share?: number }
   | { phase: 'downloading'; progress: ApkDownloadProgress }
   | { phase: 'error'; text: string };
@@ -63,7 +63,7 @@ export function createUpdateSteps({ apk, fetchNewBuild, reload }: Deps) {
   return {
     subscribe: now.subscribe,
     fetchBuild,
-    /** The progress of the update to this version. Idle if the app is not installing this version. */
+    /** The progress of the update to the given version. Idle if the app is not installing that version. */
     stepOf: (record: VersionRecord): UpdateStep => (now.get().record === record ? now.get().step : IDLE),
 
     /**

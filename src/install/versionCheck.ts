@@ -21,7 +21,7 @@ type Deps = {
   fetch(url: string, options: RequestInit): Promise<Response>;
   /** The time in milliseconds, by a clock that does not jump when the device's clock is set. */
   now(): number;
-  /** Downloads this version of the app. Resolves with false if that failed. */
+  /** Downloads the given version of the app. Resolves with false if that failed. */
   fetchBuild(record: VersionRecord): Promise<boolean>;
 };
 

@@ -9,7 +9,7 @@ export type VersionRecord = {
   build: string;
   /** The time at which this build of the app was made. 0 if that is unknown. */
   buildTime: number;
-  /** A line about what is new in this version, in Chinese and English. */
+  /** A line in Chinese about what is new in this version. `releaseNoteEn` is the same in English. */
   releaseNote: string;
   releaseNoteEn: string;
   /** The address of the package for Android. `apkSha256` is its SHA-256 hash in hex. */

@@ -4,7 +4,10 @@ import { sortMessagesCausally } from './messageOrder';
 
 export type RowChange = { did: Did; id: MessageId; to: Partial<Omit<ChatMessage, 'id'>> };
 
-/** Changes some of the user's own messages, and sorts the conversation again, because a change may move a message. */
+/**
+ * Changes some of the user's own messages. Then sorts the conversation again, because a message can get another place when the gateway
+ * accepts it.
+ */
 export function changeRows(conversations: Conversations, changes: readonly RowChange[]): Conversations {
   let result = conversations;
   for (const did of new Set(changes.map((change) => change.did))) {

@@ -74,7 +74,7 @@ export function updateContact(
   return next && next !== contacts[index] ? contacts.with(index, next) : contacts;
 }
 
-/** Marks a person or group as known, for example because the user has written to them. */
+/** Removes the mark `unconfirmed` from a person or group, for example because the user has written to them. */
 export const withAnswered = (contacts: readonly Contact[], did: Did): readonly Contact[] =>
   updateContact(contacts, did, (contact) => (contact.unconfirmed ? { ...contact, unconfirmed: false } : contact));
 

@@ -74,8 +74,8 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
   const seal = (key: SenderKeyDistribution) => services.session!.crypto.seal(JSON.stringify(key));
 
   /**
-   * If a replaced key has no stored copy yet, stores an encrypted one. The copy can decrypt at most the last 200 messages before that,
-   * because the crypto worker has no older state of the key.
+   * If a replaced key has no stored copy yet, stores an encrypted one. The copy can decrypt at most the last 200 messages that were
+   * encrypted with this key, because the crypto worker has no older state of it.
    */
   async function sealReplaced(groupId: GroupId, chains: OwnChains): Promise<OwnChains> {
     const isMissing = ({ replacedAt, sealed }: OwnChain) => replacedAt !== undefined && !sealed;
@@ -126,7 +126,8 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
           if (!chains.every(isKept)) chains = await update(groupId, (all) => all.filter(isKept));
           chains = await sealReplaced(groupId, chains);
         } catch (error) {
-          // If the disk is full, expired sender keys stay stored for now.
+          // To delete expired keys, a shorter list has to be written, which fails if the disk is full. The expired keys then stay stored
+          // for now.
           console.warn('[Groups] own keys not cleared up yet', error);
         }
         if (chains.some((chain) => waitingFor(chain).length)) waiting.push(groupId);

@@ -142,7 +142,7 @@ export function createInboundPayloads(
       return warn('accept group_sk_dist failed', error);
     }
     const { inviteLink, timer } = readSharedState(parseFields(text) ?? {});
-    // Every member sends the group's invite link together with their sender key, so this device usually knows the link already.
+    // Only store the invite link if it is new. Every member sends it together with their sender key, so this device usually has it already.
     const isNewLink = inviteLink?.token !== findGroup(store.get().groups, groupId)?.inviteLink?.token;
     if (inviteLink && isNewLink) await groupLogs.learn(groupId, { inviteLink });
     // Don't wait until the timer for disappearing messages is stored: the group's log may have to be read before that, which must not delay

@@ -20,7 +20,7 @@ const MAX_UNANSWERED_GROUP_KEY_REQUESTS_PER_MEMBER = 20;
 /** If a member has not sent the requested key within this time but keeps writing, the request must have been lost, so it is repeated. */
 const MIN_INTERVAL_BETWEEN_SAME_GROUP_KEY_REQUESTS_MS = 60_000;
 
-/** Names a member's sender key by its owner and its id. */
+/** What identifies a member's sender key: its owner and its id. */
 export type Key = { senderDid: Did; chainId: string };
 
 export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' | 'services'>, payloads: PayloadOutbox) {

@@ -51,7 +51,7 @@ function inSendingOrder(dids: readonly Did[], me: Did): Did[] {
  */
 type KeyReceivers = 'known members' | 'other members';
 const ALL_KEY_RECEIVERS: readonly KeyReceivers[] = ['known members', 'other members'];
-/** Members who received one of this many latest keys are known. */
+/** Members who received one of this many latest keys get the next key first. */
 const LAST_KEYS_WHOSE_HOLDERS_GET_NEXT_KEY_FIRST = 3;
 /** If other tabs keep replacing the group's key, a message is encrypted at most this many times. */
 const MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE_IF_GROUP_KEY_IS_REPLACED = 5;
@@ -157,8 +157,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
 
   /**
-   * Runs `work`, which sends the keys of a group to one kind of members (`share`): only in one tab at a time, and in that tab one call
-   * after the other. Both kinds can get their keys at the same time.
+   * Runs `work`, which sends the user's keys for a group to one of two sets of its members (`share`, see `KeyReceivers`). Only one call at
+   * a time sends keys to the same set, in all tabs together. Calls for different sets can run at the same time.
    */
   function alone(groupId: GroupId, share: KeyReceivers, work: () => Promise<void>): Promise<void> {
     const name = `${groupId} ${share}`;

@@ -83,7 +83,7 @@ export function createLateMessages(
     };
   };
 
-  /** The placeholders for messages that cannot be decrypted yet. */
+  /** Returns the ids of the placeholders in the chat of this group. Each placeholder stands for a message that cannot be decrypted yet. */
   const placeholdersIn = (groupId: GroupId): MessageId[] =>
     messagesOf(store.get().conversations, groupId).flatMap(({ id, canSyncGroup }) => (canSyncGroup ? id : []));
 
@@ -213,10 +213,10 @@ export function createLateMessages(
       if (typeof opened !== 'string')
         return { isStored: waiting.enqueue(groupId, { ...entryOf(sk, arrival), text: opened.text }), isRead: false };
       const row = arrival.delivery.envelope.notify === false ? null : placeholder(arrival);
-      // If the user has another device, the gateway keeps this signal, because that device may be able to decrypt it.
+      // If the user has another device, do not confirm this signal to the gateway, because that device may be able to decrypt it.
       if (opened === 'older' && !row) return { isRead: !services.otherDevice.isKnown() };
-      // Only this tab adds the placeholder that stands for the message in the chat. Other tabs read it from the disk. If each tab added its
-      // own, the placeholder would come back after this tab has removed it.
+      // Only the tab that received the message adds the placeholder to the chat. Other tabs read it from the disk. If each tab added its
+      // own, the placeholder would come back after it was removed.
       if (row) placeRows(store, [{ threadDid: groupId, message: row }]);
       const entry = entryOf(sk, arrival, row);
       if (opened === 'older') textRequests.askSoon(groupId);

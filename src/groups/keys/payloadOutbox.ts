@@ -16,8 +16,8 @@ export type PayloadJob = QueueJob & {
   text: string;
   notify: boolean;
   /**
-   * If set, the signal is only sent to people who are members of this group at that moment. If the user has left the group, it is sent to
-   * all.
+   * If set, the signal is only sent to those people in `to` who are members of this group when it is sent. If the user has left the group,
+   * it is sent to everybody in `to`.
    */
   groupId?: GroupId;
   /** Only set for a request to join this group. The request is only sent while the user still waits to be let in. */

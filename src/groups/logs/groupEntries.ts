@@ -137,7 +137,7 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
       note(entry.id, entry);
     },
 
-    /** Stores a group without showing it. It is shown when the stored groups are loaded the next time. */
+    /** Stores a group before the account is opened on this device. The group is shown once the account is open. */
     keep: (entry: GroupEntry): Promise<unknown> =>
       next(() => kv.update(keyOf(entry.id), (stored) => (readEntry(stored) ? undefined : toStored(entry)))),
 

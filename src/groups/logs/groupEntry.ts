@@ -146,7 +146,10 @@ export const hasLeft = ({ user }: GroupEntry): boolean => user.is === 'left' || 
 /** Whether the group's log continues with a change that this app is too old to read. Until the app is updated, the group stays as it is. */
 export const needsUpdate = ({ needs = 0 }: GroupEntry): boolean => needs > PROTOCOL_VERSION;
 
-/** Whether this device still has to read the group's log. */
+/**
+ * Whether this device still follows the group's log. False once the log says that the user has left the group, or if the log is very long
+ * and the user has not agreed to load it.
+ */
 export const isActive = (entry: GroupEntry): boolean =>
   entry.user.is !== 'undecided' && (!hasLeft(entry) || entry.due.length > 0);
 

@@ -36,7 +36,7 @@ export type ReadChange = {
 };
 
 const NEWEST_COMMITS_STORED_ON_DEVICE_PER_GROUP = 1_000;
-/** How many hexadecimal digits the stored commits of a group may have together. */
+/** How many hexadecimal digits the signed forms of a group's stored commits may have in total. Beyond that, the oldest ones are deleted. */
 const DELETE_OLDEST_SIGNED_COMMIT_TEXTS_ABOVE_TOTAL_CHARACTERS = 500_000;
 /** How many members the stored commits of a group may list together. */
 const DELETE_OLDEST_COMMIT_MEMBER_LISTS_ABOVE_TOTAL_MEMBERS = 5_000;
@@ -61,8 +61,8 @@ export const isKnown = (
 };
 
 /**
- * Limits how much space two details of a group's stored commits take in all: the signed forms of the commits, and the lists of members that
- * some of them contain. Beyond a limit, the oldest commits lose this detail.
+ * Two separate limits for the stored commits of a group: one for the total length of their signed forms, and one for the total number of
+ * members that the commits list. If one limit is exceeded, the oldest commits lose their signed forms or their lists of members.
  */
 const KEPT_DETAIL_LIMITS: readonly {
   most: number;
@@ -88,7 +88,7 @@ const sums = new WeakMap<readonly ReadChange[], readonly number[]>();
 
 /**
  * Adds a commit to the stored commits of a group. If there are too many, drops the oldest one by which nobody left or was removed. Of all
- * commits that changed the group's notice, only the latest is kept.
+ * commits that changed the group's announcement, only the latest is kept.
  */
 export function withRead(all: readonly ReadChange[], next: ReadChange): readonly ReadChange[] {
   const replaced = next.change.kind === 'notice' ? all.filter(({ change }) => change.kind === 'notice') : [];
@@ -247,7 +247,8 @@ export function sortMissing(
     }
     const rest = missing.slice(i + 1);
     if (verdict !== 'refused' && canHandIn(one)) {
-      // If the gateway's log does not name the user as a member, the gateway only accepts a commit that makes the user one.
+      // If the gateway's log does not name the user as a member, the gateway refuses every commit from this device, except one that makes
+      // the user a member. So look for such a commit first.
       if (isIn || verdict.record.members.includes(me))
         return { missing: kept.length === i ? missing : [...kept, one, ...rest], next: one, lost };
       kept.push(one);

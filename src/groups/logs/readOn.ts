@@ -43,7 +43,8 @@ export type Applied = {
 export type Reading = { entry: GroupEntry; applied: Applied[]; state: 'read' | 'more' | 'unknown' | 'stopped' };
 
 /**
- * Applies the next commits of a group's log. `latest`: the number of the last commit that the user may read, if the gateway has named it.
+ * Applies the next commits of a group's log. `latest`: the number of the last commit in the log, if the gateway has named it. For former
+ * members, this is the commit by which they left or were removed, because they cannot read later ones.
  */
 export function readOn(
   entry: GroupEntry,

@@ -9,7 +9,10 @@ import { useCloseWhen } from './useCloseWhen';
 import { useGroupInfo } from './useGroupInfo';
 
 const CLOSE_SHEET_DELAY_AFTER_SAVING_MS = 1_000;
-/** The sheet shows the version of an encryption key. It is only a sample, and begins with this number. */
+/**
+ * The sheet shows an invented version number for the group's encryption key: this number at first, and the next one after the user has
+ * saved.
+ */
 const FAKE_ENCRYPTION_KEY_VERSION_SHOWN_AT_FIRST = 4;
 
 /** Security options that do not work yet. The sheet says so, and forgets what was chosen when it closes. */

@@ -1,4 +1,4 @@
-/** Gives the vault access to the user's contacts, profile and handle, so that they can be stored with the account. */
+/** Gives `src/vault`, the code that stores and moves accounts, access to the user's contacts, profile and handle. */
 import { deviceSettings } from '../../device/deviceSettings';
 import type { Services, Store } from '../../foundation/app';
 import type { People } from '../../foundation/records';
@@ -61,7 +61,8 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
     findHandle: async (did) => (await services.quorIdService.askForHandle(did))?.quorId ?? null,
     saveProfile({ nickname, avatarEmoji, avatarRef }) {
       const known = services.profileStore.load();
-      // If the stored name or photo of the user has a date, the user has chosen it, here or on another device, so keep it.
+      // If the stored name or photo of the user has a date, the user has chosen it, here or on another device. So do not overwrite it with
+      // the given one.
       services.profileStore.save({
         ...known,
         ...(!known.namedAt && { nickname }),
@@ -108,7 +109,7 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
       );
       takeProfile(copy, true);
       if (!store.get().storedStateLoaded) return;
-      // The contacts are stored now. If the app is running, show them on the screen, too.
+      // The contacts are stored now, but this page still shows the former ones. So load them again.
       store.set('blockedPeers', storedBlocklist.load());
       store.set('friendReqs', storedRequests.load());
       store.set('verifiedPeers', await services.contactStore.loadVerified());

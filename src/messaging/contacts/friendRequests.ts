@@ -145,7 +145,7 @@ const inOrder = (a: FriendRequest, b: FriendRequest): number =>
 
 const keyOf = ({ did, direction }: FriendRequest) => `${direction} ${did}`;
 
-/** Adds a friend request. Replaces an earlier one that went from or to the same person. */
+/** Adds a friend request. It replaces an earlier one from the same sender to the same receiver. */
 export function upsertFriendRequest(list: Requests, request: FriendRequest): Requests {
   const next = readRequest(request);
   if (!next) return list;

@@ -30,8 +30,8 @@ import type { QuorIdService } from './quorIdService';
 
 const SHOW_FRIEND_REQUEST_TOAST_FOR_MS = 6_000;
 /**
- * Limits how often strangers can disturb the user: the list of friend requests opens at most once in this time, and each stranger causes at
- * most one notification.
+ * Limits how often strangers can disturb the user. Within this time, the list of friend requests opens by itself at most once, and each
+ * stranger causes at most one notification.
  */
 const MIN_INTERVAL_BETWEEN_FRIEND_REQUEST_NOTIFICATIONS_PER_SENDER_MS = 60_000;
 const ASSUMED_LIFETIME_OF_UNDELIVERED_ENVELOPES_AT_GATEWAY_MS = 30 * 86_400_000;
@@ -129,8 +129,8 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
     accept(request, _me, isKnown) {
       // The user has withdrawn their friend request to this person, so ignore that it is accepted now.
       if (!isKnown && withdrawn.load().includes(normalizeDid(request.sender_did))) return;
-      // This device has sent no friend request to this person, but another device of the user may have. So ask the user whether to become
-      // friends.
+      // This person accepts a friend request that this device has not sent. Another device of the user may have sent it, so ask the user
+      // whether to become friends.
       if (!isKnown) return ask(request);
       markFriendGrace(request.sender_did, store.get().contacts);
       befriend(request);

@@ -271,7 +271,10 @@ export function createQuorIdService({ fetch }: Deps) {
         return somebody({ did: owner, quorId, nickname, avatarEmoji }, myDid);
       };
       let isSure = true;
-      /** Sends one request to the directory. Without an answer, the search continues with the next request. */
+      /**
+       * Sends one request to the directory. The result is empty if the directory finds nobody or is too busy to look. Then the search goes
+       * on in another way, for example by the person's DID.
+       */
       async function ask(path: string, name: string): Promise<Entry> {
         const entry = await lookUp(path, name);
         isSure &&= entry !== 'unanswered';
