@@ -102,7 +102,8 @@ const isChangeInTime = (control: Of<'recall' | 'edit'>, arrival: Arrival, state:
   const target = findTarget(control, arrival, state);
   if (!target) return false;
   const sentAt = acceptedAtOf(target);
-  // A time that the gateway doubts may be days ahead, so use the present time of this device if it is earlier.
+  // If the gateway doubted its clock when it accepted this edit or unsending, its time of acceptance may be days ahead. So use this
+  // device's present time if that is earlier.
   const isRecent =
     Math.min(arrival.relayedAt, sharedNow()) < sentAt + ACCEPT_LATE_EDITS_UP_TO_MESSAGE_AGE_IF_GATEWAY_CLOCK_UNSURE_MS;
   const takenAt = arrival.delivery.is_doubted && isRecent ? 0 : arrival.relayedAt;

@@ -12,7 +12,7 @@ export function conversationKind({ did, isAi, isGroup, isChannel }: Contact): Co
   return isChannel || isChannelDid(did) ? 'channel' : 'person';
 }
 
-/** Channels and the assistant stay on this device, so nothing there is encrypted for others. */
+/** Whether a chat is end-to-end encrypted. Channels and chats with the assistant are not, because no other person receives them. */
 export const isEncrypted = (contact: Contact): boolean =>
   ({ person: true, group: true, channel: false, assistant: false })[conversationKind(contact)];
 

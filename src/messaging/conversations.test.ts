@@ -252,7 +252,7 @@ describe('if several messages have the same id, each action finds the right one'
 
 test('the app knows when each version of an edited message was shown, even if the author claims an earlier time for the edit', () => {
   const versions = ['two', 'three'].reduce<readonly ChatMessage[]>(
-    // The author claims to have edited the message right after sending it.
+    // The author claims to have made these edits right after sending the message, but the gateway accepted them later.
     (all, text, i) => applyMessageEdit(all, T, text, T + 1 + i, BEA, T + 100 * (i + 1)),
     [message(T, 'one')],
   );

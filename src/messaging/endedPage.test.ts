@@ -54,7 +54,7 @@ async function openTab(disk: Kv) {
   const { store, services, outbox, world } = tab;
   const { crypto: worker } = services.session;
   const { encrypt } = worker;
-  // Envelope ids have to be unique across all tabs.
+  // Give each envelope an id that no other tab uses, because the simulated gateway takes envelopes with the same id for copies of one.
   worker.encrypt = (did, text, bundle, id = crypto.randomUUID()) => encrypt(did, text, bundle, id);
   const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: Date.now });
   await Promise.all([historyStore.loadContacts(), historyStore.loadDrafts()]);
@@ -170,8 +170,8 @@ test.each(cases)(
       const { store } = await openTab(disk);
       const mine = store.get().conversations[BEA]!;
       expect(said(mine), when).toEqual(said(gateway.read()));
-      // If an unsending comes hours too late, the app undoes it. It then cannot tell whether the reader has the message, so the status may
-      // differ from "sent".
+      // If an unsending reaches the gateway hours after the message, readers ignore it. So the writer's app shows the message again. It
+      // cannot tell whether the reader has the message, so the status may differ from "sent".
       const isKnown = ({ recalled, status }: ChatMessage) => recalled || status === 'sent' || hours > 0;
       expect(mine.every(isKnown), when).toBe(true);
     }

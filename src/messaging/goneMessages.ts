@@ -2,7 +2,7 @@ import type { ChatMessage, Conversations, Did } from '../foundation/records';
 
 type Thread = Conversations[Did];
 
-/** Messages that were removed from a conversation, and those whose text has changed. */
+/** Compares two versions of a conversation. Returns the messages of `before` that are missing in `after` or have another text there. */
 export function goneMessages(before: Thread, after: Thread = []): ChatMessage[] {
   const kept = new Set(after);
   const changed = before.filter((message) => !kept.has(message));

@@ -5,8 +5,8 @@ import type { Did } from '../foundation/records';
 type Screen = Pick<AppState, 'inThread' | 'activeContactDid' | 'appLocked' | 'isShielded' | 'isCovered'>;
 
 /**
- * Whether the user can see this conversation now: not while the page is hidden or locked, or covered by the privacy shield or a full-size
- * call.
+ * Whether the user can see this conversation now: not while the page is hidden or locked, while a picture or call covers the chat, or while
+ * the app hides its content because another window is in front.
  */
 export const isBeingRead = (
   { inThread, activeContactDid, appLocked, isShielded, isCovered }: Screen,

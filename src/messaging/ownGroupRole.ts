@@ -7,7 +7,7 @@ import { findGroup } from './contactList';
 /** 'outdated': the group was changed in a way that this version of the app does not know. The user can only leave it. */
 export type GroupStatus = 'open' | 'outdated' | 'asked' | 'removed' | 'dissolved';
 
-/** The user's status in a group. If this device knows only the group's name, the status is 'asked'. */
+/** The user's status in a group. 'asked': the user has asked to join, or this device has not read the group's log yet. */
 export function groupStatusOf(contact: Contact, group: GroupRecord | undefined): GroupStatus {
   if (contact.groupClosed || group?.isClosed) return 'dissolved';
   if (contact.removedFromGroup) return 'removed';

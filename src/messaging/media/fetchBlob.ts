@@ -87,9 +87,9 @@ async function askFor<T>(ask: (url: string) => Promise<T>, origin: string, cid: 
 }
 
 /**
- * Asks this page's gateway for a file. If the gateway cannot be reached, asks its sibling gateways, which have the same files. If the file
- * is not found, asks the public gateway, because the sender may use that one. Asks no other gateway if the user has chosen one of their
- * own.
+ * Asks the gateway that this app uses for a file. If that gateway cannot be reached, asks its sibling gateways, which have the same files.
+ * If this fails, too, asks the gateway of the phone app (`prodGatewayOrigin`), because the sender may use that one. But if the user has
+ * chosen a gateway in the settings, only that one is asked.
  */
 async function askGateways<T>(ask: (url: string) => Promise<T>, httpBase: string, cid: string): Promise<T> {
   const origin = resolveBlobHttpBase(httpBase);

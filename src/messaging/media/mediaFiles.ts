@@ -1,4 +1,4 @@
-/** The files of messages, moments and profiles: from the cache if possible, otherwise from the gateway. */
+/** The files of messages, posts and profiles: from the cache if possible, otherwise from the gateway. */
 import type { Store } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
 import type { ChatMessage, MediaDescriptor } from '../../foundation/records';
@@ -94,7 +94,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
     );
   };
 
-  /** The names under which the cache stores the files that the user has sent, posted or chosen as a photo. */
+  /** The names under which the cache stores the files that the user has sent or posted, and their profile photo and cover photo. */
   function ownNames(): ReadonlySet<string> {
     const { moments, myAvatarPhoto, myIdentity } = store.get();
     const posts = moments.posts.filter(({ authorDid }) => sameDid(authorDid, myIdentity?.did));

@@ -198,7 +198,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     const { pendingMedia } = messageContent(job);
     if (pendingMedia) services.shownMedia.hasArrived(pendingMedia, media);
     await services.messageSender.complete(job.conversationId, job.id, serializeMediaDescriptor(media));
-    // Also send the user's profile to the other person, even if they got it a moment ago.
+    // After each file, a friend also gets the user's name and photo again, even if these were sent a moment ago.
     services.peerSignals.maybeExchangeProfile(job.conversationId, true);
   }
 

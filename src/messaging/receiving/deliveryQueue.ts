@@ -55,7 +55,7 @@ const BURST_SIZE_THAT_DELAYS_DELIVERIES_FROM_STRANGERS = 100;
 /** The deliveries of strangers are processed when no delivery has arrived for this long. */
 const PROCESS_STRANGERS_DELIVERIES_WHEN_NONE_ARRIVED_FOR_MS = 200;
 const MAX_DELAY_OF_DELIVERIES_FROM_STRANGERS_MS = 5_000;
-/** A delivery that arrives after a longer pause than this begins a new burst: deliveries are counted from one again. */
+/** In a large burst of deliveries, those of strangers wait. A delivery that arrives after a longer pause than this begins a new burst. */
 const NEW_BURST_OF_INCOMING_DELIVERIES_AFTER_PAUSE_MS = 10_000;
 
 type Control = ReturnType<typeof parsePeerControl>;

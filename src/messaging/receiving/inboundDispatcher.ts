@@ -141,7 +141,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   function noteWriter({ senderDid, fromMe }: Arrival) {
     if (fromMe || !isPersonDid(senderDid) || findContact(store.get().contacts, senderDid)) return;
     // Strangers cannot choose the name under which they appear here. If the user once exchanged a friend request with this person, use
-    // the name from the directory.
+    // the name that the gateway's directory of users has for them.
     const known = friendGraceOf(senderDid) !== undefined ? services.quorIdService.lookupProfile(senderDid) : null;
     const name = known?.nickname ?? store.get().nicknames[senderDid];
     store.set('contacts', (all) => addUnconfirmed(all, senderDid, name && strangerName(name)));

@@ -147,8 +147,8 @@ export function createProfileSignals({ store, services, now }: Deps) {
     },
 
     /**
-     * Answers another person's profile with the user's own, but only every few seconds. Otherwise two devices could answer each other for
-     * ever.
+     * Sends the user's profile to a person, for example as an answer to theirs. Without `force`, does so only every few seconds, because
+     * two devices could otherwise answer each other for ever.
      */
     maybeExchangeProfile(peerDid: Did, force = false): void {
       const key = normalizeDid(peerDid);

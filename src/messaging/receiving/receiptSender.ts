@@ -200,8 +200,8 @@ export function createReceiptSender({ store, services, now, stored, newest, fail
   }
 
   /**
-   * To be called when a receipt of this kind is due. While another device of the user is in use, there is no pause, because the receipt may
-   * only be sent right after the friend's message (`maySendTo`).
+   * To be called when a receipt of this kind is due. Sends it after a moment, so that one receipt covers several messages. But if the user
+   * may be using another device, sends it immediately, because a later receipt could make the friend's app write to this device instead.
    */
   const sendSoon = (kind: keyof typeof RECEIPT_DELAYS_MS) =>
     sendIn(services.otherDevice.mayTell() ? RECEIPT_DELAYS_MS[kind] : 0);

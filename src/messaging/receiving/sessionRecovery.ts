@@ -148,8 +148,8 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
   /** Begins a new session, and mentions it in the chat if the user should know. Rejects like `beginSession`. */
   async function renewSession(peerDid: Did, variant: 'auto' | 'manual'): Promise<void> {
     if (variant === 'manual') await services.historyStore.clearAutoReset(peerDid);
-    // If the user has two devices, new sessions are normal. They are also normal after the account has moved to this device, as long as
-    // friends still write to the former one.
+    // New sessions are normal if the user has two devices, or if the account has moved to this device and friends still write to the former
+    // one. Then the chat usually does not mention them.
     const isExpected = variant === 'auto' && (services.otherDevice.isKnown() || isDeviceTransferPending());
     await beginSession(
       peerDid,
