@@ -302,7 +302,8 @@ test('messages that arrive while their writer is blocked are never read, and do 
   await eventually(() => expect(shown()).toEqual(['delivered']));
   bob.store.set('blockedPeers', [{ did: ann.did, name: 'Ann' }]);
   const refuse = vi.spyOn(bob.services.inboundMessages, 'refuse');
-  // Only the latest 100 messages of a blocked person are remembered one by one. Earlier ones are remembered as ranges.
+  // So that his read receipts leave them out, Bob's app remembers the messages that arrived while Ann was blocked: the latest 100 one by
+  // one, and earlier ones as ranges.
   const hidden = Array.from({ length: 102 }, (_, i) => `hidden ${i}`);
   for (const body of hidden) await send(body);
   await eventually(() => expect(refuse).toHaveBeenCalledTimes(hidden.length));

@@ -76,8 +76,8 @@ test('posts, comments and deletions made offline reach friends once and in order
   await eventually(() => expect(postOf(bob, 'regretted')).toBeUndefined());
   await eventually(() => expect(notices(bob)).toEqual(['comment Ann']));
   expect(postOf(bob, 'Dinner?').comments).toMatchObject([{ text: 'See you at 6' }]);
-  // Ann's device sends four envelopes: two deletions, a comment, and the removal of a like. The post "never mind" and the like itself are
-  // not sent, because they were withdrawn offline.
+  // Ann's device sends four envelopes: the deletions of two posts, a comment, and the removal of her like. It does not send the like itself
+  // and the post "never mind", because she withdrew both offline.
   await eventually(() => expect(encrypt).toHaveBeenCalledTimes(4));
 });
 

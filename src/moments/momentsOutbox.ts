@@ -113,8 +113,8 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
   const flush = queue.createFlush(sendAll);
 
   /**
-   * Removes the outbox entries about `names` for which `isOver` is true. `names` are ids of posts, likes and comments, made by
-   * `deletedName`. The id of a post also stands for its likes and comments.
+   * Removes outbox entries about `names`, but only those for which `isOver` returns true, because they need not be sent any more. `names`
+   * are ids of posts, likes and comments, made by `deletedName`. The id of a post also stands for its likes and comments.
    */
   const drop = (names: readonly string[], isOver: (job: Job) => boolean) =>
     queue.update((jobs) => {

@@ -149,8 +149,9 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   }
 
   /**
-   * Changes the cover picture or the motto under the user's name (`signature`). A field that is undefined is removed. If the local storage
-   * is full, this tells the user and returns false, and the change exists only in this tab.
+   * Changes the cover picture or the motto under the user's name (`signature`). A field that `patch` sets to undefined is removed; fields
+   * that `patch` does not mention stay. If the local storage is full, this tells the user and returns false, and the change exists only in
+   * this tab.
    */
   function updateProfile(patch: Partial<MomentsProfile>): boolean {
     const profile = { ...stored.loadProfile(), ...patch };
@@ -174,7 +175,8 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
         loadProfile();
         follow();
       });
-      // The list of contacts from the gateway also says which posts, comments and likes were deleted on another device.
+      // The list of contacts from the gateway also says which posts, comments and likes were deleted on another device. When it arrives,
+      // remove them from the feed here, too.
       const ignore = onWindowEvent('halvex:people:arrived', follow);
       return () => {
         leave();

@@ -157,7 +157,7 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
       notices: newestNotices(take(MOMENTS_NOTICES_STORAGE_KEY, parseNotice)),
     }),
 
-    /** True if the stored feed contains this change, or contained it before another tab undid it. */
+    /** True if this change was already applied to the stored feed, even if it was reversed later, such as a like that was taken back. */
     isKnown: (change: string): boolean =>
       known[MOMENTS_POSTS_STORAGE_KEY].includes(change) && known[MOMENTS_NOTICES_STORAGE_KEY].includes(change),
 

@@ -110,7 +110,10 @@ function MessageSoundRow() {
   );
 }
 
-/** Lets the user choose how much notifications tell. Names and texts of messages are never shown. */
+/**
+ * Lets the user choose whether notifications say what has happened, such as a friend request, or only that something has. At every setting,
+ * names of people and texts of messages stay hidden.
+ */
 function PrivacyChoice() {
   const t = useT();
   const [mode, setMode] = useDeviceSetting('notificationPrivacy');

@@ -36,7 +36,7 @@ function Buttons({ onError }: { onError(text: string): void }) {
   const t = useT();
   const { platformPush } = useServices();
   const close = useCloseLayer();
-  // This sheet turns on notifications only in the leading tab, because that tab alone is connected to the gateway.
+  // Only the leading tab is connected to the gateway. In other tabs, this sheet cannot turn on notifications, and shows an error.
   const isLeader = useApp((state) => state.isCryptoLeader);
   const [isBusy, setBusy] = useState(false);
 

@@ -81,7 +81,8 @@ export function createPhonePush(
       ongoing: ongoing ?? false,
       ...look,
     };
-    // Android's list of shown notifications has their `group`, and that of iPhones their `extra`.
+    // `removeOfChat` finds the notifications of a conversation by these fields: Android's list of shown notifications has `group`, and that
+    // of iPhones `extra`.
     const chat = threadId && { extra: { threadId }, group: threadId };
     const notification = { id: given, title, body, ...about, ...chat };
     await native.call('LocalNotifications', 'schedule', { notifications: [notification] });

@@ -66,7 +66,7 @@ export const readManifest = (fields: Fields): FileManifest => ({
 
 /**
  * Whether size, chunks, id and checksum fit together. Without this check, a peer could claim so many chunks that this device would be busy
- * for hours, or make it store files under a wrong name.
+ * for hours, or make it store a file under the id of another file.
  */
 export function isValidManifest(manifest: FileManifest): boolean {
   const { fileId, fileSize, chunkSize, totalChunks, fileChecksum, encryptionKeyHex } = manifest;

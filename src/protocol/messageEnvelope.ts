@@ -56,10 +56,9 @@ export function encodeRichMessage({ body, id, reply, mentions = [], forward, exp
 }
 
 /**
- * Details that are added when a message leaves the device. `former` is the id of the message that its writer sent
- * before it. `place` is the message's position in the conversation, if that is not its id. A message that is sent again
- * also carries the time at which the gateway first accepted it, and that of its last edit, because earlier edits may
- * arrive later.
+ * Details that are added when a message leaves the device. `former` is the id of the message that its writer sent before it. Messages are
+ * sorted by their ids, which are times; if this one is sorted by another time, `place` is that time. A message that is sent again also
+ * carries the time at which the gateway first accepted it, and that of its last edit, because earlier edits may arrive later.
  */
 export type SendingDetails = { former?: MessageId; place?: Time; takenAt?: Time; editedAt?: Time };
 
@@ -115,7 +114,10 @@ export function decodeEnvelope(text: string): RichMessage {
   };
 }
 
-/** If the message quotes another message, removes the text of that quote. The name of the quoted writer stays. */
+/**
+ * Used when a quoted message was unsent or has expired: removes its text from a message that quotes it. The name of the quoted writer
+ * stays.
+ */
 export function emptyQuote(text: string): string {
   const { reply, ...message } = decodeEnvelope(text);
   return reply?.text ? encodeRichMessage({ ...message, reply: { ...reply, text: '' } }) : text;
@@ -128,7 +130,7 @@ export function limitText(text: string): string {
   const { body, id, expireAt } = decodeEnvelope(text);
   const cutAt = (length: number) => encodeRichMessage({ body: `${body.slice(0, length)}…`, id, expireAt });
   const short = cutAt(MAX_MESSAGE_TEXT_LENGTH);
-  // In JSON, quotation marks and line breaks take two characters, and control characters, which nobody types, take six.
+  // Nobody types control characters, but in JSON, each takes six characters. A text full of them is still too long, so cut more of it.
   return short.length < 3 * MAX_MESSAGE_TEXT_LENGTH ? short : cutAt(MAX_MESSAGE_TEXT_LENGTH / 3);
 }
 
@@ -140,8 +142,8 @@ export const envelopeExpiry = (text: string): number | undefined =>
   text.includes('"x":') ? decodeEnvelope(text).expireAt : undefined;
 
 /**
- * The id under which a received message is stored. `now` is the time at which the gateway accepted the message, so a
- * message that waited for days keeps the id that its sender gave it.
+ * The id under which a received message is stored: the one that its sender gave it, or `now` if the two differ too much. `now` is the time
+ * at which the gateway accepted the message, so a message that waited there for days keeps its id.
  */
 export const clampMessageId = (claimedId: unknown, now = sharedNow()): MessageId => {
   const id = readTime(claimedId);

@@ -17,9 +17,7 @@ const readDiagnostics = () => ({
   summary: getSystemSummary(),
 });
 
-/**
- * Reads the diagnostics again after each new event, but only once each time the screen is drawn, because many errors can occur together.
- */
+/** Reads the diagnostics again after each new event, but at most once per animation frame, because many errors can occur together. */
 function useDiagnostics() {
   const [now, setNow] = useState(readDiagnostics);
   const refresh = useCallback(() => setNow(readDiagnostics()), []);

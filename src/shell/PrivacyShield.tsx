@@ -8,7 +8,10 @@ import { useThreadContact } from '../thread/composer/useThreadContact';
 import { useFileDrop } from '../thread/useFileDrop';
 import styles from './PrivacyShield.module.css';
 
-/** While another window opens, the focus may move back and forth. Without this delay, the cover over the app would flicker. */
+/**
+ * When the user returns to the app, the cover over it is removed after this delay. Without it, the cover would flicker while another window
+ * opens, because the focus may then move back and forth.
+ */
 const HIDE_PRIVACY_SCREEN_ON_RETURN_DELAY_MS = 160;
 
 /** Covers the app while the user is elsewhere: in the phone's list of apps, and behind other windows. */

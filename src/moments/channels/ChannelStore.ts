@@ -53,7 +53,7 @@ const loadChannels = (): ChannelRecord[] =>
 
 const saveChannels = (channels: readonly ChannelRecord[]): void => void writeLocalJson(CHANNELS_KEY, channels);
 
-/** Changes the subscribers of a channel. Returns null if the channel does not exist. */
+/** Changes the list of a channel's subscribers, which only this device has. Returns null if the channel does not exist. */
 function changeSubscribers(id: Did, change: (subscribers: readonly Did[]) => Did[]): ChannelRecord | null {
   const channels = loadChannels();
   const channel = channels.find((one) => one.id === id);

@@ -52,7 +52,8 @@ test('a channel that another tab creates appears in this tab, too, and a deleted
   expect(names()).toEqual(['#Notes', 'Cal', '#News']);
   expect(store.get().contacts[2]).toMatchObject({ channelCreatorDid: ME, subscriberCount: 1 });
 
-  // Deleting the chat also deletes the channel, even if another tab reports a change afterwards.
+  // Deleting the chat also deletes the channel. It does not come back when another tab reports afterwards that the stored channels have
+  // changed.
   store.set('contacts', (all) => all.filter(({ did }) => did !== notes.id));
   tellTab({ key: CHANNELS_KEY });
   expect([names(), ChannelStore.loadChannels()]).toEqual([['Cal', '#News'], [news]]);

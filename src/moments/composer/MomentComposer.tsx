@@ -108,6 +108,6 @@ function Preview({ file }: { file: File }) {
     setUrl(url);
     return () => URL.revokeObjectURL(url);
   }, [file]);
-  // Some browsers cannot show every picture format that phones use, such as HEIC.
+  // Some browsers cannot show every picture format that phones use, such as HEIC. Such a photo gets no preview.
   return url && isShown && <img src={url} alt={file.name} onError={() => setShown(false)} />;
 }

@@ -189,7 +189,7 @@ function useComment() {
   /** The typed comment, stored together with its post, so that it never appears under another post. */
   const [typed, setTyped] = useState<{ post: PostRef; text: string } | null>(null);
   const posts = useApp((state) => state.moments.posts);
-  // The post may have been deleted while the user was writing a comment.
+  // If the post is deleted while the user writes a comment, the text field closes.
   const post = target && findPost(posts, target.post);
   const text = post && typed && isPost(post)(typed.post) ? typed.text : '';
   const answeredId = target?.post.id;

@@ -13,7 +13,7 @@ const SAMPLE_TRADING_TIP_MESSAGE = '发车 SOL 现价做多 目标125 止损98';
 
 type Props = {
   room: LiveRoomState;
-  /** Sends a text into the open conversation. */
+  /** Sends the speaker's trading tip into the open conversation. So far, the tip is always the same sample text. */
   onDispatchStrategy(text: string): void;
 };
 

@@ -27,7 +27,10 @@ export type MomentsEvent = { kind: 'moments' } & (
   | { action: 'sync_req'; since: Time; at: Time }
   | { action: 'sync_resp'; posts: MomentPost[]; at: Time }
   | ({ action: 'like'; liked: boolean; name?: string; at: Time } & OnPost)
-  /** A person removed their like. The author of the post sends this signal to everybody else who can see the post. */
+  /**
+   * A person has removed their like. Their device tells only the author of the post, by the signal `like`. The author's device then sends
+   * `del_like` to everybody who can see the post.
+   */
   | { action: 'del_like'; postId: string; likeAuthorDid: Did; likedAt: Time; at: Time }
   | ({ action: 'comment'; comment: MomentComment } & OnPost)
   | { action: 'delete'; postId: string; at: Time }

@@ -27,8 +27,9 @@ function link(value: unknown): CommittedLink | undefined {
 }
 
 /**
- * Reads `known`, the list of members whom the sender knew of. If a modified app has left out the list, it counts as empty: a commit without
- * a list could not be sent again after the gateway has lost it.
+ * Reads `known`, the list of members whom the sender knew of. If a modified app has left out the list, it counts as empty. Otherwise,
+ * members could not send the change again after the gateway has lost it: without a list, it is refused once its sender has made a later
+ * commit.
  */
 const known = (fields: Fields): KnownMembers => ({ known: dids(fields.known) ?? [] });
 

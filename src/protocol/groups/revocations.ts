@@ -18,7 +18,7 @@ export type Revocation = Extract<GroupChange, { kind: 'kick' | 'leave' | 'admins
 export type Departure = { at: Time; seq: number; by?: Did };
 
 /**
- * Protects a group against old changes that are sent again. For one member and one kind of change, old changes with the number `last` or a
+ * Protects a group against old changes that are sent again. For one sender and one kind of change, old changes with the number `last` or a
  * lower one are refused, and so are those in `vain`, which had no effect.
  */
 export type PastRevocations = { last: number; vain: readonly IneffectiveRevocation[] };
@@ -54,14 +54,14 @@ export function withoutKnownMembers(change: GroupChange): GroupChange {
 const revocationKeyOf = (kind: Revocation['kind'], by: Did) => `${kind} ${by}`;
 const NO_PAST_REVOCATIONS: PastRevocations = { last: 0, vain: [] };
 /**
- * How many changes without effect are remembered for each member and kind of change. When the oldest one is forgotten, all changes with its
+ * How many changes without effect are remembered for each sender and kind of change. When the oldest one is forgotten, all changes with its
  * number or a lower one are refused.
  */
 const MAX_INEFFECTIVE_REVOCATIONS_BLOCKED_FROM_REPLAY_PER_MEMBER = 20;
 /**
- * The new owner whom this commit names; empty for other kinds of change. Two commits of one sender with the same number only count as the
- * same if they also name the same owner. Otherwise a former owner could sign a second one, and members could no longer send the first one
- * again after the gateway has lost it.
+ * The new owner whom this commit names; empty for other kinds of change. A change that had no effect is refused if it is sent again, and is
+ * recognised by its number and this new owner. With the number alone, a former owner could sign a second change with the same number and
+ * without effect. Members could then not send the first one again if the gateway has lost it.
  */
 const aboutWhom = (change: Revocation): Did => (change.kind === 'transfer' ? normalizeDid(change.did) : '');
 
@@ -100,7 +100,10 @@ export function rememberRevocation(
   return withEntries(lastWords, next);
 }
 
-/** The owner and admins who lose their rights by a change. If somebody is removed who was no member any more, that person counts, too. */
+/**
+ * The owner and admins who lose their rights by a change. A removed person who had already left counts, too, because they may have been an
+ * admin before.
+ */
 export function losingRightsBy(
   { members, createdBy, admins = [] }: Group,
   change: Revocation,
@@ -137,7 +140,7 @@ export const removedBy = ({ went }: Pick<Logged, 'went'>, did: Did): readonly Di
 
 /**
  * If members lose their rights by this change, people whom they had removed come back as plain members, provided that the sender of the
- * change still counted these people as members. `voided`: the members whose removals were undone.
+ * change still counted these people as members. `voided`: the members who had removed them.
  */
 export function withRemovalsUndone(
   { record, went, added }: Logged & { record: Group },

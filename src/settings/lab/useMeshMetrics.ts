@@ -20,8 +20,8 @@ export type MeshMetricsSnapshot = {
   directPeersCount: number;
   lanPeers: readonly LanPeer[];
   /**
-   * How often data went directly to another device and not through the gateway. Estimated from the number of direct connections and nearby
-   * devices.
+   * The number of times that data went directly to another device and not through the gateway. Estimated from the number of direct
+   * connections and nearby devices.
    */
   totalP2pTransfers: number;
   savedGatewayBandwidthKb: number;
@@ -42,7 +42,7 @@ export function useMeshMetrics() {
       ESTIMATED_GATEWAY_TRANSFERS_SAVED_PER_NEARBY_DEVICE * lanPeers.length;
     return {
       activeGatewayUrl: pool?.getActiveWsUrl() ?? '',
-      // The pool returns its own objects and changes them later. Copy them, so that this snapshot stays as it is.
+      // The pool of known gateways returns its own objects and changes them later. Copy them, so that this snapshot stays as it is.
       gatewayCandidates: pool?.getCandidates().map((node) => ({ ...node })) ?? [],
       isFollower: gateway?.isFollowerProxy ?? false,
       ...{ directPeersCount, lanPeers, totalP2pTransfers },

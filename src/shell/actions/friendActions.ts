@@ -126,7 +126,7 @@ export function createFriendActions(app: Deps) {
     // friend, who would still believe that the request was accepted.
     if (await services.stateSaver.saveOrFail().then(() => keep(answer), sayWhy))
       return report(await sendOnce(answer), 'toast.friendAccepted');
-    // The new friend could not be stored, so the contact becomes what it was before. Their friend request is still there.
+    // The new friend could not be stored, so this person is not a friend yet. Their friend request is still there.
     store.set('contacts', (all) => updateContact(all, did, (contact) => known ?? { ...contact, unconfirmed: true }));
   }
 
