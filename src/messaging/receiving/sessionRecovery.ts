@@ -292,9 +292,9 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     },
 
     /**
-     * To be called when a message could not be decrypted. Begins a new session, if necessary only after the user has touched this device.
-     * Resolves with true if there is a new session: the sender's app then sends the message again, and the undecryptable one is not needed
-     * any more. If `isText`, the chat says that a message is on its way.
+     * To be called when a message could not be decrypted. Begins a new session with its sender. If the user may be using another device,
+     * this waits until they touch this one. Resolves with true if there is a new session: the sender's app then sends the message again,
+     * and the undecryptable one is not needed any more. If `isText`, the chat says that a message is on its way.
      */
     async recordFailure(peerDid: Did, error: unknown, relayedAt: number, isText: boolean): Promise<boolean> {
       if (!isUnreadableError(error)) return false;

@@ -21,13 +21,15 @@ export const LAST_RECEIPT_KEY: LocalKey = 'halvex_last_receipt_v1';
 export const RECEIPTS_TO_OTHERS_STORAGE_KEY_PREFIX = 'halvex_due_receipts_v1' satisfies LocalKey;
 
 /**
- * The names under which receipts are kept in local storage. Each is written by one tab only, so that no tab overwrites another's changes:
- * `read` by the tab in which the user reads, `told` and `arrived` by the leading tab.
+ * The names under which receipts are kept in local storage. Each list is written by one tab only, so that no tab overwrites another's
+ * changes: the tab in which the user reads writes `read`, and the leading tab writes the other two.
  */
 const DUE_AND_SENT_RECEIPTS_STORAGE_KEYS = {
   /** For each person, the latest message that is covered by a "read" receipt which the gateway has accepted. */
   told: LAST_RECEIPT_KEY,
+  /** For each person, the latest message that the user has read. */
   read: `${RECEIPTS_TO_OTHERS_STORAGE_KEY_PREFIX}:read`,
+  /** For each person who still has to get a "delivered" receipt, the latest message that it will cover. */
   arrived: `${RECEIPTS_TO_OTHERS_STORAGE_KEY_PREFIX}:arrived`,
 } as const satisfies Record<string, LocalName>;
 

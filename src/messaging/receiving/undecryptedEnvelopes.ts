@@ -19,7 +19,7 @@ const BYTES_OF_UNDECRYPTABLE_ENVELOPES_AFTER_CLEANUP_AT_GATEWAY = 1_800_000;
 
 /**
  * The sender or group of senders whose quota an undecrypted envelope uses up. Each friend has a separate quota. All members of shared
- * groups have one together, and so have all strangers and all blocked people, because anybody can create more accounts.
+ * groups have one together, all strangers have another one, and all blocked people a third, because anybody can create more accounts.
  */
 type Owner = Did | Standing;
 type Entry = { owner: Owner; deliveryId: string; size: number; isService: boolean };

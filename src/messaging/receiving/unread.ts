@@ -31,7 +31,7 @@ function newestOf(messages: readonly ChatMessage[], did: Did): ReadonlyMap<Did, 
     const sender = isGroup ? normalizeDid(message.senderDid) : did;
     const id = sharedIdOf(message);
     if (message.isSelf || !message.senderDid || id <= (newest.get(sender) ?? 0)) continue;
-    // Skip answers of the assistant: a receipt that covers one could also cover a message of the friend that the user has not seen yet.
+    // Skip answers of the assistant: a receipt for one would also cover earlier messages of the friend that have not arrived yet.
     if (isAgentDid(message.senderDid)) continue;
     if (!messageContent(message).control && !message.isSystem) newest.set(sender, id);
   }

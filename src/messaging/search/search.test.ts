@@ -84,7 +84,7 @@ test('messages are found by their words in any order, and those that contain the
   expect(await found(' 厨房　发票 ')).toEqual([2]);
   expect(await found('票据')).toEqual([]);
   expect(await found('bye bye')).toEqual([6, 7]);
-  // The message contains both characters of the query, but not next to each other.
+  // The message that contains both characters of the query, but not next to each other, is not found.
   expect(await found('世界')).toEqual([]);
   const marked = highlightSegments('The invoice is on the kitchen table', 'table  Invoice').filter((s) => s.isMatch);
   expect(marked.map(({ text }) => text)).toEqual(['invoice', 'table']);

@@ -149,8 +149,8 @@ export function createEntrySender({ store, services, now, update, isReady, look,
       }
       if (entry.state.name === 'owed' && !batches.maySend(entry, entries)) break;
       if (await lateChanges.undoOverdue(entry)) {
-        // The message that was unsent may be in the outbox again, before these entries. So begin again, unless the full disk has no room for
-        // the undone change.
+        // If an unsending was undone, its message may be in the outbox again, before these entries, so begin again. But if the disk was too
+        // full to store that, the unsending is still in the outbox. Then go on with the next entry.
         const isUndone = (await look()).entries.every(({ id }) => id !== entry.id);
         if (isUndone) return [...results, ...(await sendInOrder(did))];
         continue;

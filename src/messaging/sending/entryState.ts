@@ -112,7 +112,10 @@ export type EntryEvent =
    * `retriesForever`, it is never given up.
    */
   | { name: 'attempt failed'; retriesForever: boolean; at: Time }
-  /** Also used for an edit whose reader lacks the message, because the reader's app ignores a copy that is on its way. */
+  /**
+   * The message or signal has to be encrypted and sent again, because there is a new session with its reader. This event is also used for
+   * an edit that the reader's app ignores, because it lacks the message.
+   */
   | { name: 'new session' }
   | { name: 'edited'; body: string; at: Time }
   /**

@@ -19,8 +19,8 @@ import { mustArrive } from './waitingSignals';
  */
 export type SendAttempt = { envelopeId?: string; arrivedBefore?: Time; leftAt?: Time; accepted: Promise<Accepted> };
 /**
- * Used as the time at which an unsending or edit was accepted, if the gateway names none. Readers then accept the change if the message is
- * less than a week old.
+ * Stands for the time at which the gateway accepted an unsending or edit, if the gateway names none. It is earlier than all messages, so
+ * this device does not consider the change too late. Readers accept it, too, if the message is less than a week old.
  */
 const EDIT_ACCEPTANCE_TIME_IF_GATEWAY_NAMES_NONE = 1;
 export type Outcome = 'sent' | 'parked' | 'failed';
@@ -73,8 +73,8 @@ export function createGatewayAnswers({ store, services, now, update, isReady, on
    * be sent again, and "failed" for an unsending or edit that came too late and was undone.
    */
   async function removeAccepted(entry: MessageOutboxEntry, takenAt: Time, envelopeId?: string): Promise<Outcome> {
-    // Read the conversation again: another tab may have just sent the message that this unsending or edit changes, and stored when the
-    // gateway accepted it.
+    // Read the conversation again: another tab may have just sent the message that this unsending or edit changes, and stored the time at
+    // which the gateway accepted it.
     if (changesOf(entry)) await services.stateSaver.reread([entry.conversationId]);
     const result = await update((entries) => {
       const stored = entries[entry.id];

@@ -133,8 +133,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
   function markTooLate(entry: MessageOutboxEntry, entries: Entries, takenAt: number, mayAsk = true): boolean {
     const former = changesOf(entry)?.former;
     if (!former) return false;
-    // Don't ask about a message that a reader is known to have. The question is a second unsending, and a gateway that doubts its clock
-    // would make readers accept it.
+    // If a reader is known to have the message, don't ask the gateway about it. To ask, this device sends the unsending a second time, and
+    // readers would accept that if the gateway doubts its clock.
     const isKnown = former.takenAt !== undefined && hasReceipt(entry);
     // Without the envelope id of the message, the unsending is undone immediately.
     const late = mayAsk && !isKnown ? entry : ({ ...entry, changes: { former } } as MessageOutboxEntry);

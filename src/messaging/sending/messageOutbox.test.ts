@@ -288,7 +288,8 @@ test('a message that was only stored in the outbox when its page closed has the 
   const kv = createMemoryKv();
   const closed = outboxHarness(kv);
   closed.world.isOnline = false;
-  // The user's clock was ahead earlier, so others know this message by a later id than this device.
+  // The user's clock was ahead when they wrote earlier messages, which therefore have high ids. So that this message follows them, others
+  // know it by a higher id than this device.
   await closed.outbox.sendNew({ ...closed.text(T), text: encodeRichMessage({ id: T + 720_000, body: 'hi' }) });
   const { outbox, store, world } = outboxHarness(kv);
   store.set('conversations', {});
@@ -915,7 +916,7 @@ test('readers accept an unsending that reaches the gateway right after its messa
   const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
   applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
   world.accepts = () => takenAt;
-  // Another tab has stored when the gateway accepted the message. This tab finds out by reading the conversation again.
+  // Another tab has stored the time at which the gateway accepted the message. This tab finds out by reading the conversation again.
   services.stateSaver.reread = async () => services.stateSaver.changeMessages([{ did: BEA, id: T, to: { takenAt } }]);
   await outbox.sendNew({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text, former });
   expect(store.get().conversations[BEA]!.find(({ id }) => id === T)?.recalled).toBe(true);

@@ -83,7 +83,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       ?.askAgain(did)
       .catch((error) => console.warn('[MessageOutbox] groups have not asked again', error));
 
-  /** Only the user reads a channel, so its messages count as sent once they are stored. */
+  /** A channel contains the user's own notes, which nobody else gets. So they count as sent once they are stored. */
   async function storeInChannel(job: NewJob<MessageOutboxEntry>, storeEntry: StoreEntry): Promise<SendResult> {
     const entry = await storeEntry(job);
     answers.showStatus(job, 'sent');

@@ -140,7 +140,10 @@ export function createOutgoingRows({ store, services, now, update }: Deps) {
       if (!isTaken) await markPending(entry);
     },
 
-    /** Returns the current time if the reader already has the message from an earlier attempt to send it. Otherwise undefined. */
+    /**
+     * To be called when an attempt to send a message begins. Returns the present time if the reader already has the message from an earlier
+     * attempt, otherwise undefined.
+     */
     arrivedBefore(entry: MessageOutboxEntry): number | undefined {
       const row = rowOf(entry);
       const status = row?.reported ?? row?.status;
@@ -160,8 +163,8 @@ export function createOutgoingRows({ store, services, now, update }: Deps) {
       const row = rowOf({ id, conversationId: did, notify });
       if (!row) return;
       if (row.takenAt !== undefined) {
-        // Tell the other tabs that the message was sent again. They show it as "sending", and would not find out from the disk, where its
-        // status has remained "sent".
+        // The message was sent again. Tell the other tabs, which still show it as "sending". They may not find out from the disk, because
+        // its status there can have been "sent" all the time.
         const to = { status: row.reported ?? 'sent', reported: undefined } as const;
         if (row.status === 'sending') services.stateSaver.changeMessages([{ did, id, to }]);
         return;

@@ -99,7 +99,7 @@ export function createResending({ store, services, now, update }: Deps) {
     for (const [i, row] of rows.entries()) {
       const { id } = row;
       const said = withoutWaitingChanges(entries, row);
-      // If an edit is already on its way, the reader's app ignores it, because it lacks the message. So send the edit again, after it.
+      // The reader's app ignores an edit of a message that it lacks. So if an edit is already on its way, send it again after the message.
       for (const change of waitingChanges(entries, row)) renew(entries, change);
       const createdAt = first - rows.length + i;
       const common = { conversationId: did, isGroup: false, attempts: 0 };
@@ -133,8 +133,8 @@ export function createResending({ store, services, now, update }: Deps) {
    */
   function addTimer(entries: Entries, did: Did) {
     const { expireAfterSec = 0, expireSetAt } = findContact(store.get().contacts, did) ?? {};
-    // Send the timer for disappearing messages only if the user has chosen it, and not the other person. The chat's notice about the timer
-    // is then the user's own.
+    // Send the timer for disappearing messages only if the user chose it, and not the other person. The chat's notice about the timer tells
+    // who chose it.
     const own = rowsOf(did).find(({ id, isSystem }) => isSystem && id === expireSetAt);
     if (own) addSignalLast(entries, did, own.id + 0.5, encodeExpireControl(expireAfterSec, own.id));
   }

@@ -85,8 +85,8 @@ export function createSealing({ store, services, now }: Deps) {
         assertMayPost(entry);
         return { envelope: fanout, giveToGateway: () => gateway.sendFanoutAndWait(recipients, fanout) };
       }
-      // Messages in a channel are not sent, because only the user reads them. This one is still in the outbox because the page was closed
-      // before it could remove it.
+      // A channel contains the user's own notes, which are never sent. This one is still in the outbox because the page was closed before
+      // it could remove it.
       if (isChannelDid(did)) return { giveToGateway: async () => true };
       if (!service && isBlocked(store.get().blockedPeers, did)) throw new ErrorForUser('sendErr.blocked');
       const envelope = sealedBefore ?? {

@@ -55,8 +55,8 @@ declare module '../../foundation/features' {
       /** Sends posts, comments, likes and deletions that friends have not received yet. */
       moments?: { flush(): Promise<unknown> };
       /**
-       * Called with each message to a group, and with other messages if they could be sent at once, to show them on the user's other
-       * devices.
+       * Copies the user's message to their other devices. Called with each message to a group, and with a message to a single person if the
+       * gateway accepts it at the first attempt.
        */
       ownDevices?(did: Did, text: string): void;
     };

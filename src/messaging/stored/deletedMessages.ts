@@ -116,7 +116,10 @@ export function createDeletedMessages() {
       save();
     },
 
-    /** To be called when the deleted messages of these conversations are gone from the disk. */
+    /**
+     * To be called when the deleted messages of these conversations are gone from the disk. From then on, only the latest of their ids are
+     * kept one by one.
+     */
     noteGoneFromDisk(dids: readonly Did[]): void {
       const gone = dids.filter((did) => unstored.delete(did));
       if (gone.some((did) => (byDid.get(did)?.ids.size ?? 0) > DELETED_MESSAGE_IDS_KEPT_ONE_BY_ONE_PER_CONVERSATION))

@@ -10,7 +10,7 @@ import { contactFields } from './contactFields';
 type Field = keyof Contact;
 const fields = Object.keys(contactFields) as Field[];
 const decided = fields.filter((field) => contactFields[field].isDecided);
-/** Fields of a contact that are synchronised between the user's devices, in addition to those in `decided`. */
+/** Fields of a contact that are synchronised between the user's devices, in addition to the user's choices, such as the remark. */
 const shared: readonly Field[] = ['isDeleted', 'expireAfterSec', 'expireSetAt', 'unverifiedAt'];
 const agreed = [...decided, ...shared];
 

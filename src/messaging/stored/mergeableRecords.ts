@@ -1,6 +1,6 @@
 /**
- * Lists of people as they are stored, with a dated mark for each removed person. Copies of the account are in the vault, at the gateway and
- * in files. When two copies are joined, the later record of each person wins, by the gateway's time. Without marks, an older copy would
+ * Lists of people as they are stored, with a dated mark for each removed person. Copies of the account are on this device, at the gateway
+ * and in files. When two copies are joined, the later record of each person wins, by the gateway's time. Without marks, an older copy would
  * bring back deleted and unblocked people.
  */
 export type Mergeable = { updatedAt?: number; isDeleted?: boolean };

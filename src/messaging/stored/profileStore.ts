@@ -65,7 +65,7 @@ export const ProfileStore = {
   clear: (): void => removeLocal(PROFILE_KEY),
 };
 
-/** Whether the user should be asked for a name, because neither the stored name nor `nickname` was chosen by the user. */
+/** Whether the app should ask the user for a name: they have chosen neither the stored one nor that of the open account (`nickname`). */
 export function needsProfileSetup(nickname: string): boolean {
   const stored = ProfileStore.load().nickname;
   return (!stored || isDefaultNickname(stored)) && isDefaultNickname(nickname);

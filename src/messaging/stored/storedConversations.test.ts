@@ -125,11 +125,11 @@ test('a message of the user to which two tabs gave different ids is kept once, a
   // One tab has just received a message with the id that the other tab has given to a message of the user.
   const writer = [own(T, 'sent'), text(T + 1, 'theirs')];
   expect(shown(joinThread([], [text(T, 'theirs')], writer))).toEqual(both);
-  // Each of the two tabs has given the message a new id.
+  // Each of the two tabs has given the user's message a new id, because another message had the same one.
   const filed = joinThread([own(T, 'sending')], [own(T + 5, 'sending')], [own(T + 9, 'sent')]);
   expect(filed).toEqual([own(T + 5, 'sent')]);
 
-  // The user's message has got a new id, but the outbox still knows it by the former one.
+  // The user's message has got a new id, because another message has its former one. But the outbox still knows it by the former id.
   expect(shown(setOutgoingStatus({ [BEA]: [text(T, 'theirs'), own(T + 1, 'sending')] }, BEA, T, 'sent')[BEA])).toEqual(
     both,
   );

@@ -94,8 +94,8 @@ export function emptyWaitingQuotes<J extends { id: MessageId; conversationId: Di
 
 /**
  * Removes from a conversation, before it is stored, the quotes of messages that disappear or were unsent. `before` is the conversation's
- * former version, and `stored` has the ids of messages that were removed earlier. If more were removed since, `newNames` has the ids of all
- * of them. If a quote was changed, `isGone` says which quotes in the outbox have to be changed, too.
+ * former version, and `stored` has the ids of messages that were removed earlier. If more were removed since, `newNames` has the earlier
+ * and the new ids. If a quote was changed, `isGone` says which quotes in the outbox have to be changed, too.
  */
 export function withoutRemovedQuotes(
   thread: Thread | undefined,

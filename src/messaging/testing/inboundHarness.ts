@@ -156,7 +156,7 @@ export function createInboundHarness(state: Partial<AppState> = {}) {
       return { envelope, relayed_at: relayedAt, delivery_id: `d${count}` };
     },
 
-    /** Waits until timers have fired and the other tab has reacted. Nothing is written to the disk meanwhile. */
+    /** Waits until timers have fired and the other tab has reacted. Nothing is stored on the disk before the test calls `saveToDisk`. */
     async settle(): Promise<void> {
       for (let i = 0; i < 6; i++) {
         await vi.advanceTimersByTimeAsync(100);

@@ -142,7 +142,7 @@ export const EVERYDAY_STEPS: Steps = [
     4,
     'writes for later',
     user(({ person, texts, app, did, chance }) => {
-      // Schedule no message while the phone's clock is ahead, because it would be sent only hours or days later.
+      // Schedule no message while the phone's clock is ahead: if the clock were corrected, the message would wait for hours or days.
       if (person.isClockAhead()) return;
       const body = texts.next(person.name);
       const at = Date.now() + chance.below(8_000);
