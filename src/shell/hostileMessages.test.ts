@@ -99,8 +99,8 @@ function slowness(): number {
 }
 
 /**
- * The longest time for which `work` let nothing else run, converted to a machine that runs only this test. A page would freeze for that
- * long.
+ * The longest time for which `work` let nothing else run. A page would freeze for that long. If other programs slow the machine down, the
+ * measured time is reduced accordingly.
  */
 async function longestHalt(work: () => Promise<void>): Promise<number> {
   let longest = 0;

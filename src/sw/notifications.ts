@@ -98,8 +98,8 @@ export function createNotifications(deps: NotificationsDeps) {
   }
 
   /**
-   * Sends a message to all windows. Resolves to true if the window that the user is looking at has answered. A window that does not answer
-   * does not count as open, because browsers still list pages that are closing or frozen.
+   * If the user is looking at a window of the app, sends a message to all windows. Resolves to true if that window has answered. A window
+   * that does not answer does not count as open, because browsers still list pages that are closing or frozen.
    */
   async function tellPageInFront(message: FromWorker): Promise<boolean> {
     const all = await windows().catch(() => []);
@@ -150,7 +150,7 @@ export function createNotifications(deps: NotificationsDeps) {
   async function lookUpSender(wakeId: unknown): Promise<UncheckedAnswer<'GET /wake/*'> | null> {
     if (typeof wakeId !== 'string' || !PUSH_NOTIFICATION_ID_PATTERN.test(wakeId)) return null;
     const signal = AbortSignal.timeout(NOTIFICATION_SENDER_LOOKUP_TIMEOUT_MS);
-    // Ask this worker's own gateway first. The others know the same, and are asked if it is unreachable.
+    // First ask the gateway from which this service worker was loaded. If it is unreachable, ask the others, which know the sender, too.
     for (const origin of ['', ...(await contacts.lookupGateways())]) {
       const address = `${origin}/wake/${encodeURIComponent(wakeId)}`;
       const answer = await fetch(address, { cache: 'no-store', signal }).catch(() => null);
@@ -202,7 +202,7 @@ export function createNotifications(deps: NotificationsDeps) {
   }
 
   return {
-    /** Handles a push. `text` is the content that the gateway has encrypted for this browser. */
+    /** Handles a push. `text` is its content, which the browser has already decrypted. */
     async push(text: string | undefined): Promise<void> {
       let payload: PushPayload | null = null;
       try {

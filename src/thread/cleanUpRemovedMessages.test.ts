@@ -44,7 +44,7 @@ test('a photo is deleted from the device with the last message that contains it,
   const mediaCache = {
     remove: async (...media: { cid: string }[]) => void removed.push(...media.map(({ cid }) => cid)),
   };
-  /** Loads messages that another tab has stored and this tab has not read yet. */
+  /** Loads into this tab what another tab has stored. */
   let read = () => {};
   const stateSaver = {
     async caughtUp() {

@@ -1,6 +1,7 @@
 /**
- * When messages are removed from a conversation for any reason, even by another tab, this deletes their files, and the outbox entries of
- * those that the gateway has already. It does not run when the whole account is removed from the device.
+ * When messages are removed from a conversation for any reason, even by another tab, this deletes their files. If a message was sent but is
+ * still in the outbox, because the disk was full, it is removed there, too. This does not run when the whole account is removed from the
+ * device.
  */
 import type { App } from '../foundation/app';
 import { sharedNow } from '../foundation/clock';

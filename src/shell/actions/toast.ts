@@ -1,4 +1,4 @@
-/** Shows short notices about what has just happened, one at a time. */
+/** Shows short notices about what has just happened. A new notice replaces the one before. */
 import type { Store } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
 import type { ToastProps } from '../../ui';
@@ -13,7 +13,7 @@ declare module '../../foundation/app' {
   }
 }
 
-/** While the app is locked, the latest toast waits, because it may name people, and nobody would see what its button does. */
+/** While the app is locked, the latest toast waits: it may name people, and the lock screen would cover what its button opens. */
 export function createToast(store: Store): ShowToast {
   let stop = () => {};
   return (text, ms = 2_800, action) => {

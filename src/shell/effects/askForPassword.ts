@@ -28,7 +28,8 @@ export function askForPassword({ services }: App): () => void {
   const handleHere = () => accountVault.getVaultHints()?.quorId ?? '';
 
   /**
-   * Whether the question for the password is no longer needed, because the gateway has received a copy of the recovery phrase meanwhile.
+   * Whether the app no longer has to ask for the password. It needs the password to encrypt the recovery phrase for the gateway, and the
+   * gateway may have received the encrypted phrase meanwhile.
    */
   const isAnswered = (question: Question) =>
     question !== 'newPassword' && accountVault.accountInVault()?.wayBack === 'handle';
@@ -73,7 +74,9 @@ export function askForPassword({ services }: App): () => void {
       danger: true,
     });
 
-  /** Opens the vault with the typed password. This also makes a new encrypted copy of the account and uploads it to the gateway. */
+  /**
+   * Unlocks the account on this device with the typed password. This also encrypts the recovery phrase again and uploads it to the gateway.
+   */
   async function open(typed: string): Promise<'wrong password' | null> {
     if (!(await accountVault.opensWith(typed))) return 'wrong password';
     await accountVault.unlockVault(typed);

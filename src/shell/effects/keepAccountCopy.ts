@@ -38,7 +38,7 @@ export function keepAccountCopy({ store, services }: App): () => void {
     const { myIdentity } = store.get();
     if (!myIdentity) return;
     store.set('myQuorId', quorId);
-    // `spreadNickname` also registers the new handle in the directory.
+    // Registers the new handle in the directory, together with the unchanged nickname.
     void spreadNickname({ store, services }, myIdentity.nickname);
   };
   const undo = [

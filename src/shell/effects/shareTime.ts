@@ -1,6 +1,6 @@
 /**
- * The leading tab learns the time from the gateway, and the other tabs ask the leading one. They are told the time itself and not how
- * far the device's clock is off, because that clock may change between question and answer.
+ * The leading tab learns the time from the gateway, and the other tabs learn it from any tab that knows it. They are told the time itself
+ * and not how far the device's clock is off, because that clock may change between question and answer.
  */
 import { createTabChannel } from '../../device/tabChannel';
 import type { App } from '../../foundation/app';
@@ -11,8 +11,8 @@ const GATEWAY_TIME_TAB_CHANNEL = 'halvex-time-v1';
 const ASK_FOR_UNKNOWN_GATEWAY_TIME_INTERVAL_MS = 1_000;
 
 /**
- * A tab's question for the gateway's time. `isNews`: the tab asks because that time has changed. Then only the leading tab may answer,
- * because the other tabs do not know the new time yet.
+ * A tab's question for the gateway's time. `isNews`: the tab asks because the leading tab has announced that this time has changed. Then
+ * only the leading tab may answer, because the other tabs do not know the new time yet.
  */
 type Question = { question: number; isNews?: boolean };
 type Answer = Question & { told: GatewayTime };

@@ -58,7 +58,10 @@ export type ChatListState = Pick<
 
 const cut = (text: string) => shorten(text, MAX_MESSAGE_PREVIEW_LENGTH_IN_CHAT_LIST);
 
-/** Whether a chat can show this message as its preview. Signals and notices about new keys do not count, unless they need attention. */
+/**
+ * Whether a chat can show this message as its preview. Signals about which the user is told nothing do not count, and notices about new
+ * keys only count if they need attention.
+ */
 function canBePreview(message: ChatMessage, reader: Reader): boolean {
   const { control } = messageContent(message);
   if (message.recalled || !control) return true;

@@ -46,7 +46,8 @@ export function createAccountHost({ store, services }: App): AccountHost {
       services.profileStore.clear();
       services.sessionRunner.forgetState();
       services.shownMedia.clear();
-      // Before the first session, these three services do not exist, and there is nothing in memory that they would have to clear.
+      // If the account is removed before its session has started, the services for media, the outbox and the chats do not exist yet, and
+      // there is nothing in memory to clear.
       const { mediaCache, messageOutbox, historyStore }: Partial<Services> = services;
       mediaCache?.forget();
       await Promise.allSettled([messageOutbox?.clear(), historyStore?.clearAll()]);

@@ -14,8 +14,8 @@ type People = Pick<AppState, 'contacts' | 'blockedPeers' | 'myIdentity' | 'frien
 export function presenceOf(people: People): Parameters<GatewayClient['publishPresence']> {
   const mode = deviceSettings.presenceMode.get();
   const friends = selectFriends(people).map(({ did }) => normalizeDid(did));
-  // People to whom the user has sent a friend request count as friends, too. They may have accepted it by now, and may call the user before
-  // this device knows that.
+  // Calls from people to whom the user has sent a friend request ring, too. They may have accepted the request, and call before this device
+  // knows that.
   const asked = people.friendReqs
     .filter(({ did, direction }) => direction === 'out' && !isBlocked(people.blockedPeers, did))
     .map(({ did }) => normalizeDid(did));

@@ -75,8 +75,8 @@ export function createSessionRunner(app: App) {
 
   function start(): void {
     if (running) return;
-    // `resolveWsUrl` throws if the gateway's address does not use TLS. It is called outside of `run`, so that the error screen shows the
-    // error.
+    // `resolveWsUrl` throws if the gateway's address does not use TLS. Call it before the asynchronous part of the start, because only then
+    // the page shows its error screen.
     const wsUrl = resolveWsUrl();
     const current = new AbortController();
     running = current;

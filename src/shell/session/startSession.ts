@@ -134,7 +134,8 @@ export async function startSession(app: App, { wsUrl, crypto, signal, lives }: S
 }
 
 /**
- * Opens the account in the crypto worker. Uses the account's seed if the vault is open, or else the keys that are stored on this device.
+ * Opens the account in the crypto worker. Uses the account's seed if the user has unlocked it with the password, or else the keys that are
+ * stored on this device.
  */
 async function openAccount({ services }: App, crypto: CryptoWorkerClient, httpBase: string) {
   const { accountVault, profileStore } = services;

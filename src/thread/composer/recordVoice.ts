@@ -57,8 +57,9 @@ async function toFile(parts: Blob[], type: string): Promise<File> {
 }
 
 /**
- * Records a voice note until `end` is aborted, but at most for a minute. The reason of the abort is an `Ending`. Returns null if there is
- * nothing to send or keep. Throws an error whose text is for the user.
+ * Records a voice note until `end` is aborted, but at most for a minute. The reason of the abort says whether the note will be sent, kept
+ * in the conversation without being sent, or discarded. Returns null if there is nothing to send or keep. Throws an error whose text is for
+ * the user.
  */
 export async function recordVoice(end: AbortSignal, onStart: () => void): Promise<File | null> {
   const stream = await openMicrophone();

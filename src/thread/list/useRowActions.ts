@@ -6,11 +6,11 @@ import { openSheet } from '../../foundation/sheets';
 import { handleResetSession } from '../../messaging/receiving/handleResetSession';
 import type { RowActions } from '../row/threadScene';
 
-/** What the actions of a message row can change in the composer. */
+/** Functions with which the buttons of a message row change the text in the composer. */
 export type ComposerActions = {
   /** Adds "@name" to the text in the composer. */
   onMentionPeer(name: string): void;
-  /** Puts the text of an unsent message back into the composer. */
+  /** Puts the text of a message that the user has unsent back into the composer. */
   onReEdit(text: string): void;
 };
 
