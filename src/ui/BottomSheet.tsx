@@ -32,7 +32,10 @@ export type BottomSheetProps = {
    * keyboard.
    */
   toRead?: boolean;
-  /** Called after the sheet has closed by a swipe, Escape, Back, its close button or a tap outside it. */
+  /**
+   * Called after the user has closed the sheet: by a swipe, Escape, Back, a tap outside it, its close button or a button that uses
+   * `useCloseLayer`.
+   */
   onClose(): void;
 };
 

@@ -13,8 +13,8 @@ export type DialogProps = {
   /** The dialog's buttons. The one that the user will most likely press comes last. */
   actions?: ReactNode;
   /**
-   * Called after the user has closed the dialog by Escape, Back or a tap outside it. If `onClose` is missing, the user cannot close the
-   * dialog in these ways.
+   * Called after the user has closed the dialog: by Escape, Back, a tap outside it or a button that uses `useCloseLayer`. Without
+   * `onClose`, none of these closes the dialog.
    */
   onClose?(): void;
   /** Whether the dialog interrupts the user with a question that they have to answer. Screen readers then announce it as an alert. */

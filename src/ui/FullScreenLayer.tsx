@@ -8,7 +8,8 @@ export type FullScreenLayerProps = {
   /** The name of the layer that screen readers announce. */
   label: string;
   /**
-   * Called after the user has closed the layer by Escape or Back. If `onClose` is missing, the user cannot close the layer in these ways.
+   * Called after the user has closed the layer: by Escape, Back or a button that uses `useCloseLayer`. Without `onClose`, none of these
+   * closes the layer.
    */
   onClose?(): void;
   /**

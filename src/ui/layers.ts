@@ -51,8 +51,8 @@ export function createLayerStack() {
     let at = lockAt < 0 ? entries.length : lockAt;
     if (former) while (restoring.has(entries[at - 1]!) && entries[at - 1]!.turn > turn) at--;
     const below = entries[at - 1]?.zIndex ?? 0;
-    // A new layer always lies above those that are already open. The level 0 is for entries that draw nothing and only wait for Escape,
-    // such as a selection.
+    // A new layer lies above those that are already open. `level` is the lowest z-index that layers of this type have. It is 0 for entries
+    // that draw nothing and only wait for Escape, such as a selection.
     const lowest = former?.zIndex ?? level;
     const zIndex = level && lowest <= below ? below + 1 : Math.max(lowest, below);
     const isLayer = level > 0;

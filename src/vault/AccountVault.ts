@@ -90,7 +90,7 @@ export type Arrival = {
   clear?(): Promise<unknown>;
   /**
    * Stores the rest of the account, such as its chats, and returns further changes to the vault. If the page closes before this is done,
-   * the next start of the app continues the sign-in.
+   * the app deletes this data at its next start. The user can then sign in with the password, but without the chats.
    */
   fill?(): Promise<VaultExtras>;
   /** True if chats are installed together with the account. */
@@ -164,11 +164,11 @@ export function createAccountVault({
 
   /**
    * If the former password had six digits, `adoptPin` has also made it the payment PIN, and has stored the password encrypted with it.
-   * Deletes both. The PIN of the app lock stays.
+   * Deletes both, but keeps the payment PIN if there is an app lock.
    */
   function endFormerPins(): void {
     removeLocal('halvex_vault_pin_bridge_v1');
-    // Delete the payment PIN only if there is no app lock. Otherwise it is the same as the app lock's PIN, which the user has chosen.
+    // With an app lock, the payment PIN is the same as the app lock's PIN, which the user has chosen.
     if (!appLockPin.load()) paymentPin.remove();
   }
 
@@ -286,8 +286,8 @@ export function createAccountVault({
 
     /**
      * Replaces the account on this device and opens the new one. `secret` is the new account's recovery phrase, or its private key if it
-     * has no phrase. Only `installAccount` calls this. If the page closes after the vault was written, the next start of the app continues
-     * the sign-in.
+     * has no phrase. Only `installAccount` calls this. If the page closes after the vault was written, the user can sign in to the new
+     * account with the password at the next start of the app.
      */
     async createAndLockVault(
       secret: string,

@@ -14,14 +14,17 @@ import { changeVault, getVaultHints, isCopied, placeOfCopy, settleDates, waiting
 
 export type AccountCopyDeps = PeopleCopyDeps & { fetch?: typeof fetchWithTimeout };
 
-/** `origin`: the address of the first gateway, if several gateways serve the same people. */
+/** `origin`: the public address, which is the same for all gateways that serve the same people. */
 type LoggedInto = Gateway & { origin: string; login: string };
 
 export function createAccountCopy(deps: AccountCopyDeps) {
   const { running, makePhraseCopy, fetch } = deps;
   const syncPeople = createPeopleCopy(deps);
   let last: Promise<boolean> = Promise.resolve(true);
-  /** Whether the latest sync brought the contact list up to date, even if the encrypted recovery phrase could not be uploaded. */
+  /**
+   * Whether the latest sync brought this device's contact list up to date. Can be true even if the encrypted recovery phrase was not
+   * uploaded.
+   */
   let hasPeople = false;
   /**
    * The login and handle for which the gateway was last asked whether it has the encrypted recovery phrase. The question is asked only once

@@ -5,7 +5,7 @@ export type AccountPort = {
   registerQuorId(quorId: string, did: Did, nickname: string): unknown;
   /** Asks the directory for a person's handle. Null if they have none or the directory does not answer. */
   findHandle(did: Did): Promise<string | null>;
-  /** Updates the stored profile, except for a name or picture with a date, which came from the account's copy and is up to date. */
+  /** Stores a name and picture for the user. Keeps a name or picture that is already stored with a date, because the user has chosen it. */
   saveProfile(profile: { nickname: string } & Pick<MovingAccount, 'avatarEmoji' | 'avatarRef'>): unknown;
   /** The stored contact list. Null if none is stored, for example after signing out; a user without contacts has an empty list. */
   loadPeople(): Promise<People | null>;
@@ -22,7 +22,8 @@ export type AccountPort = {
   /** Whether two contact lists contain the same decisions of the user, for example who is a friend and who is blocked. */
   areAlike(one: People, other: People): boolean;
   /**
-   * Removes friend requests from this device that the user has already answered on another device. `people` is that device's contact list.
+   * Removes friend requests from this device that the user has already answered on another device. `people` is the merged contact list of
+   * both devices.
    */
   settleRequests(people: People): void;
   /**

@@ -89,7 +89,7 @@ export async function hasPhraseCopy(gateway: Gateway, quorId: string, passwordSe
 
 /** The encrypted contact list. `rev` is its version number. `sealed` is missing if this device already has that version. */
 export type PeopleText = { rev: number; sealed?: string };
-/** The answer if a gateway does not store contact lists. */
+/** What `fetchPeopleText` returns if the gateway does not store contact lists. */
 export type NotSupported = { noPlace: true };
 
 /** Status codes by which other gateway software may answer a request that it does not know. */

@@ -1,6 +1,6 @@
 /**
- * Deletes an account's data from this device: push subscriptions, what the phone app has stored, memory and browser storage. The encrypted
- * vault stays.
+ * Deletes an account's data from this device: from memory, the browser's storage and the phone app. Also ends push notifications. The
+ * encrypted vault stays, unless `everything` is set.
  */
 import { deviceSettings } from '../device/deviceSettings';
 import { closeIdbConnections, deleteIdbDatabase } from '../device/idb';

@@ -193,7 +193,7 @@ async function run(chance: Chance, log: string[]) {
       if (!page.did()) await page.installAccount({ ...account, password: 'the very last', isNewPassword: true });
       page.enter();
       const isUp = await page.online();
-      // Other devices may still have a former password. Their sync reports that the recovery phrase was encrypted with a newer one.
+      // Only the newest device has to sync successfully. The sync of the others fails if they still have a former password.
       if (device === devices.length - 1) expect(isUp).toBe(true);
       seen.push(await look(device));
     }
@@ -216,8 +216,8 @@ async function run(chance: Chance, log: string[]) {
   for (const [did, { word, isSafe }] of words)
     if (isSafe) {
       const state = await stateOf(did);
-      // A deleted person may still be blocked, because another device has blocked them. An unblocked person may still be a friend, because
-      // the page was closed while they were being blocked.
+      // A person whom the user has deleted may be blocked, because another device has blocked them. A person whom the user has blocked and
+      // unblocked may be a friend, because the page was closed after it had stored the block, but before it removed the friend.
       const holds = {
         friend: state === 'friend',
         blocked: state === 'blocked',

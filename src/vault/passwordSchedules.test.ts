@@ -96,7 +96,8 @@ async function run(chance: Chance, log: string[]) {
     },
     async handle(device) {
       await unlock();
-      // A device with a mistyped password cannot store the encrypted recovery phrase under a new handle at the gateway.
+      // A device on which the user restored the account with a wrong password cannot store the encrypted recovery phrase under a new handle
+      // at the gateway.
       if (page.accountVault.lacksOwnPassword()) return;
       const quorId = `${name}_${handles.length}`;
       await page.accountVault.changeQuorId(quorId);

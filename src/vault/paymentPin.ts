@@ -1,4 +1,4 @@
-/** The payment PIN: 6 digits. If there is an app lock, its PIN is the same. Fingerprint or face can replace the payment PIN. */
+/** The payment PIN: 6 digits. If the app lock's PIN has 6 digits, it is also the payment PIN. Fingerprint or face can be used instead. */
 import { biometricCredential } from './biometricCredential';
 import { appLockPin, isSixDigits, paymentPin } from './storedPins';
 

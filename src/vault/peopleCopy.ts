@@ -25,8 +25,8 @@ const MAX_CONTACT_LIST_UPLOAD_ATTEMPTS_IF_DEVICES_CONFLICT = 5;
 const RENEW_CONTACT_LIST_BACKUP_AFTER_MS = 7 * 86_400_000;
 const WARN_IF_RESTORED_CONTACT_LIST_OLDER_THAN_MS = 8 * 86_400_000;
 /**
- * A gateway with a wrong clock must not make an old copy of the contact list look new. So the date of a copy is the earlier one of the device's
- * time and the gateway's time, and its age is calculated with the later one.
+ * A gateway with a wrong clock must not make an old copy of the contact list look new. So when a device makes a copy, it dates it with the
+ * earlier one of its own time and the gateway's time. When a device reads a copy, it calculates the age with the later one.
  */
 const sealingTime = () => Math.min(Date.now(), sharedNow());
 const ageOf = (madeAt: number) => Math.max(Date.now(), sharedNow()) - madeAt;
@@ -53,7 +53,10 @@ export type PeopleCopyDeps = {
   tellTooManyPeople(): void;
   /** Called with the handle in the gateway's copy if no later one was chosen here. This device may have that handle already. */
   takeHandle(handle: ChosenHandle): void;
-  /** Whether the user is using this device. If not, other devices have the newer decisions about contacts. */
+  /**
+   * Whether the user is using this device. If not, the names and photos of contacts in the gateway's copy count as newer than those on this
+   * device.
+   */
   isInUse(): boolean;
 };
 

@@ -1,6 +1,6 @@
 /**
- * Stores and checks the two PINs of this device: the app lock's and the payment PIN. `appLock.ts` and `paymentPin.ts` use them and keep
- * both the same.
+ * Stores and checks the two PINs of this device: the app lock's and the payment PIN. If the user has both, `appLock.ts` and `paymentPin.ts`
+ * make sure that they are the same.
  */
 import { pbkdf2 } from '../crypto/core/pbkdf2';
 import { type AppLockRecord, deviceSettings } from '../device/deviceSettings';

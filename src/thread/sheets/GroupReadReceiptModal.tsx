@@ -20,7 +20,7 @@ import { readersOf } from '../row/readersOf';
 import styles from './GroupReadReceiptModal.module.css';
 
 const MAX_MESSAGE_PREVIEW_LENGTH_IN_READ_RECEIPTS = 90;
-/** If at least this many members have read the message, or have not, both lists get a search field. */
+/** If at least this many members have read the message, or at least this many have not, both lists get a search field. */
 const MIN_LENGTH_OF_READ_OR_UNREAD_LIST_FOR_SEARCH_FIELD = 6;
 
 type Props = { did: Did; msgId: MessageId; onClose(): void };
