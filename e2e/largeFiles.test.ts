@@ -117,7 +117,7 @@ test("a document that is too large for the gateway goes directly to the friend's
 
 const leads = ({ store }: AppInPage) => store.get().isCryptoLeader;
 
-test('a large file can be sent and received in any tab, and the transfer continues when the leading tabs are closed', async () => {
+test('a large file can be sent and received in any tab, and the transfer continues when both users close their leading tabs', async () => {
   const secondOf = async ({ context }: Person, friend: string) => {
     const page = await context.newPage();
     await page.goto(app.origin);

@@ -1,5 +1,5 @@
-// `npm test` installs missing packages, then runs every check that CI runs. Arguments after `--` go to Vitest: `npm test -- --project node
-// contacts`.
+// `npm test` installs missing packages, then runs every check that CI runs. With arguments after `--`, only Vitest runs, and gets them:
+// `npm test -- --project node contacts`.
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { buildAll } from './build.mjs';

@@ -186,7 +186,7 @@ test('each way to restore an account asks only for what it needs', async () => {
   await expect.element(words).toHaveValue('');
 });
 
-test("scanning another device's migration code fills the sign-in form, and any other code is refused", async () => {
+test("scanning another device's migration code fills the sign-in form, and the code of a web page is refused", async () => {
   const { question } = openGate();
   showToCamera('https://example.com/');
   await button('Scan Device Migration QR').click();

@@ -15,8 +15,8 @@ const MAX_TYPOS_IN_DETECTED_RECOVERY_PHRASE = 2;
 const MIN_RECOVERY_WORDS_THAT_KEEP_QUESTION_ON_DEVICE = 8;
 
 /**
- * Words that occur in any sentence, or that people write between recovery words ("the first word is ..."). They do not count as recovery
- * words.
+ * Words that occur in any sentence, or that people write between recovery words ("the first word is ..."). The search for a part of a
+ * recovery phrase skips them.
  */
 const COMMON_WORDS_NOT_COUNTED_AS_RECOVERY_WORDS = new Set([
   ...['the', 'and', 'but', 'for', 'with', 'are', 'was', 'not', 'that', 'this', 'what', 'when', 'then', 'next', 'last'],

@@ -198,7 +198,7 @@ test('if the caller signs out while the invitation is being sent, the other phon
   expect(ui(ben)).toBe(null);
 });
 
-test('a user who mutes before the microphone is open stays muted, and a camera that is off stays off when screen sharing ends', async () => {
+test('a user who mutes before the microphone is open stays muted, and a camera that is switched off during screen sharing stays off when the sharing ends', async () => {
   const { ada, ben } = start();
   void ada.calls.startOutgoing(ben.did, 'video');
   await reaches(ben, 'incoming');

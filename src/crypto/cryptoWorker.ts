@@ -1,6 +1,7 @@
 /**
- * The crypto worker, which holds all keys. It answers the requests of its page, either itself or through the leading
- * tab. Everything that it needs from the browser is passed in, so a test can run several tabs.
+ * The crypto worker, which holds all keys. It answers the requests of its page. Those that may change stored keys or encryption sessions
+ * are carried out by the leading tab, and all others by this worker itself. Everything that it needs from the browser is passed in, so a
+ * test can run several tabs.
  */
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { Did, PrekeyBundle } from '../foundation/records';

@@ -117,7 +117,7 @@ test('reactions to old group messages arrive on a new phone together with the me
   });
 });
 
-test('old messages of an offline group member arrive on a new phone once the member is back, even after a restart', async () => {
+test('old group messages arrive on a new phone once the member who wrote them is online again, even if the phone restarts meanwhile', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await createGroupSeenByAll(ann, 'Family', [bob, cal]);
   const signIn = await loses(ann);

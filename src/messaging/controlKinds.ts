@@ -71,7 +71,10 @@ type Of<K> = Extract<PeerControl, { kind: K }>;
 type AboutMessage = Extract<PeerControl, { msgId: MessageId }>;
 type Kinds = { readonly [K in PeerControl['kind']]: Kind<Of<K>> };
 
-/** The message that a signal is about; undefined if this device does not have it. */
+/**
+ * The message that a reaction, edit or unsending is about. Undefined if this device does not have it, or if somebody wants to edit or
+ * unsend a message that is not their own.
+ */
 export function findTarget(
   control: AboutMessage,
   { senderDid, threadDid }: Pick<Arrival, 'senderDid' | 'threadDid'>,

@@ -34,8 +34,8 @@ export function answerToGaps(
   { memberDid, groupId, disappear }: { memberDid?: Did; groupId?: GroupId; disappear: boolean },
 ): string | undefined {
   const own = thread.filter(({ isSelf, isSystem }) => isSelf && !isSystem);
-  // These messages may still reach the reader: a waiting one is sent later, a failed one may be sent again by the user, and an unsending
-  // that waits may come too late and be undone.
+  // Do not report these messages as lost, because they may still reach the reader: a waiting one is sent later, a failed one may be sent
+  // again by the user, and an unsending that waits may come too late and be undone.
   const coming = [
     ...messagesToResend(thread, gaps, memberDid),
     ...own.filter((row) => (row.recalled ? row.isChangeWaiting : !hasBeenSent(row))),

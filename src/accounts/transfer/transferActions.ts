@@ -65,7 +65,10 @@ export function createTransferActions({ store, services, save = saveFile, reload
     return overlays.confirm({ title: translate(question), text });
   }
 
-  /** Stores an account on this device and reloads the page. Returns null if the account was not stored. */
+  /**
+   * Stores an account on this device and reloads the page. Returns null if the user decides to keep the present account. Throws if storing
+   * fails.
+   */
   async function install(account: ArrivingAccount, mode: AccountInstallMode, said: TextKey, params?: TextParams) {
     const installed = await installAccount({ isAgreed: true, ...account }).catch((error) => {
       // A part of the account is already stored. The next start of the app stores the rest.

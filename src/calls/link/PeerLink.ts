@@ -90,8 +90,8 @@ export function createPeerLink(options: PeerLinkOptions) {
   };
   pc.oniceconnectionstatechange = () => {
     if (pc.iceConnectionState === 'disconnected') onState('unstable');
-    // Packets arrive again after some were lost. If `connectionState` did not change meanwhile, this is the only event that the browser
-    // sends.
+    // Packets arrive again after some were lost. If `connectionState` did not change meanwhile, the browser sends only
+    // `iceconnectionstatechange`.
     else if (/^(connected|completed)$/.test(pc.iceConnectionState) && pc.connectionState === 'connected')
       onState('connected');
   };

@@ -25,7 +25,7 @@ test.each([
   ['each message can be read once, in whatever order messages and keys arrive', false],
   ['after a member was restored from an older state, their messages can be read again with new keys', true],
 ])(
-  "in random schedules, group members can read each other's messages, and refuse those that were manipulated: %s",
+  'in random schedules of a group, %s, and manipulated messages are refused',
   { timeout: 3_600_000 },
   (_, isHarmful) => {
     runSchedules(4, (chance) => {

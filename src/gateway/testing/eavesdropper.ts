@@ -6,8 +6,8 @@ const certificateLine = /^a=fingerprint:.*$/gm;
 const certificateIn = (sdp: string): string => sdp.match(certificateLine)![0].trim();
 
 /**
- * Ways to add the attacker's certificate to a WebRTC session description. If a description names two certificates, some browsers use the
- * first one and others the last.
+ * Ways to add the attacker's certificate to a WebRTC session description, beside the true one. If a description names two certificates,
+ * some browsers use the first one and others the last.
  */
 export const disguises: Record<string, (own: string, foreign: string) => string> = {
   'for the whole session': (own, foreign) => own.replace(/^m=/m, `${certificateIn(foreign)}\r\nm=`),

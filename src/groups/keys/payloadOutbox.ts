@@ -73,7 +73,7 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
         if (!stored.to.length || clock.isOver(stored.createdAt + DELETE_UNSENT_GROUP_SIGNAL_AFTER_MS)) delete jobs[id];
       });
     } catch (error) {
-      // The signal was sent but is still in the outbox. So it is sent again, and its readers recognise the duplicate.
+      // The signal was sent, but could not be removed from the outbox. So it is sent again, and its readers recognise the duplicate.
       console.warn('[Groups] a letter not noted as sent yet', error);
     } finally {
       underWay.delete(id);

@@ -36,7 +36,10 @@ export type ReadChange = {
 };
 
 const NEWEST_COMMITS_STORED_ON_DEVICE_PER_GROUP = 1_000;
-/** How many hexadecimal digits the signed forms of a group's stored commits may have in total. Beyond that, the oldest ones are deleted. */
+/**
+ * How many hexadecimal digits the signed forms of a group's stored commits may have in total. Beyond that, the oldest signed forms are
+ * deleted, but their commits stay.
+ */
 const DELETE_OLDEST_SIGNED_COMMIT_TEXTS_ABOVE_TOTAL_CHARACTERS = 500_000;
 /** How many members the stored commits of a group may list together. */
 const DELETE_OLDEST_COMMIT_MEMBER_LISTS_ABOVE_TOTAL_MEMBERS = 5_000;

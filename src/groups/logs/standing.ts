@@ -5,8 +5,8 @@ import { getEntry } from '../../protocol/groups/immutableMap';
 import { type GroupEntry, hasLeft, isIn, isUnanswered, loggedRecord, newEntry, provisional } from './groupEntry';
 
 /**
- * A stranger's group with a longer log than this is only loaded if the user agrees. The log of an honest group with 200 members has some
- * hundred kilobytes, and each byte takes two hex digits.
+ * If the log of a stranger's group is longer than this, the rest is only loaded if the user agrees. The log of an honest group with 200
+ * members has some hundred kilobytes, and each byte takes two hex digits.
  */
 const MAX_STRANGERS_GROUP_LOG_CHARACTERS_LOADED_WITHOUT_CONSENT = 10_000_000;
 

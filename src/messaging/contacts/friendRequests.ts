@@ -219,7 +219,5 @@ export function endFriendGrace(did: Did): void {
   if (friendGraceOf(did)) writeLocalJson(FRIEND_GRACE_KEY, { ...loadFriendGrace(), [normalizeDid(did)]: 0 });
 }
 
-/**
- * When the user last exchanged a friend request with this person; undefined if never, and 0 once the person's app knows of the friendship.
- */
+/** When the user last exchanged a friend request with this person. Undefined if never, and 0 if they can no longer withdraw theirs. */
 export const friendGraceOf = (did: Did): Time | undefined => readTime(entryOf(loadFriendGrace(), normalizeDid(did)));

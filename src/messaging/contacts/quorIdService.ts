@@ -82,7 +82,7 @@ export function createQuorIdService({ fetch }: Deps) {
 
   /**
    * Asks the directory for a person. Returns 'unknown' only if the directory says that it has no such person, and 'unanswered' if the
-   * gateway is too busy to look. Throws if there is no answer at all, or one that cannot be read.
+   * gateway did not look, for example because it is too busy. Throws if there is no answer at all, or one that cannot be read.
    */
   async function lookUp(path: string, name: string): Promise<Entry | 'unknown' | 'unanswered'> {
     const response = await get(path, name);
@@ -272,8 +272,8 @@ export function createQuorIdService({ fetch }: Deps) {
       };
       let isSure = true;
       /**
-       * Sends one request to the directory. The result is empty if the directory finds nobody or is too busy to look. Then the search goes
-       * on in another way, for example by the person's DID.
+       * Sends one request to the directory. The result is empty if the directory finds nobody or did not look. Then the search goes on
+       * in another way, for example by the person's DID.
        */
       async function ask(path: string, name: string): Promise<Entry> {
         const entry = await lookUp(path, name);

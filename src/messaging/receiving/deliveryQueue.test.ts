@@ -70,7 +70,7 @@ test('deliveries from friends come first, then those from group members, strange
   expect(begun()).toBe('max2');
 });
 
-test('after envelopes that took long to decrypt, only their sender’s next ones wait, for as long as all of them took together', async () => {
+test('after a stranger’s envelopes took long to decrypt, only this stranger’s next ones wait, for as long as all of them took together', async () => {
   const { come, end, begun, charge } = openPage();
   come(DAN, 'dan1', 'dan2', 'dan3');
   charge(DAN, 200);

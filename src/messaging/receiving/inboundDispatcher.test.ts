@@ -209,7 +209,7 @@ test('a friend’s message is shown although a Moments signal that they sent bef
   expect(rows(store.get().conversations[BEA])).toHaveLength(1);
 });
 
-test('a message is not lost from a conversation that already has a thousand messages with higher ids', async () => {
+test('a new message comes last in its conversation, even if the thousand messages before it have higher ids', async () => {
   const { store, receive, delivery, settle } = open();
   await Promise.all(Array.from({ length: 1_000 }, (_, i) => receive(delivery(BEA, text(T + 240_000 + i, `${i}`)))));
   await settle();

@@ -144,7 +144,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       return answerToGaps(messagesOf(conversations, did), gaps, { memberDid: groupId && peerDid, groupId, disappear });
     };
     if (!answer()) return;
-    // Read the stored conversation again before saying that messages are lost, because another tab may have just stored some.
+    // Read the stored conversation again before telling this person's app that messages of the user are lost, because another tab may have
+    // just stored some.
     await services.stateSaver.reread([did]);
     const text = answer();
     if (text) await services.sendControl(peerDid, text);

@@ -922,7 +922,7 @@ test('readers accept an unsending that reaches the gateway right after its messa
   expect(store.get().conversations[BEA]!.find(({ id }) => id === T)?.recalled).toBe(true);
 });
 
-test('readers accept an unsending that reaches the gateway right after its message, even if the page closed before the gateway answered', async () => {
+test('readers accept an unsending that reaches the gateway an hour late but right after its message, even if the page closed before the gateway answered', async () => {
   const kv = createMemoryKv();
   const { outbox, store, services, world, text } = outboxHarness(kv);
   const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };

@@ -138,7 +138,7 @@ export function createDeletedMessages() {
       save();
     },
 
-    /** When the account is closed, forgets which messages were deleted. */
+    /** Empties this tab's copy of the list of deleted messages. The list in local storage stays. */
     clear(): void {
       byDid.clear();
       unstored.clear();

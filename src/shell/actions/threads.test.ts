@@ -96,7 +96,7 @@ test('going to another chat or tab hides the open sheets, and returning shows th
   store.set('callUi', { phase: 'incoming' } as never);
   store.set('callMinimized', false);
   threads.openTab('profile', 'storage');
-  // A call that is still ringing is not minimised when the user opens another tab of the app.
+  // A call that is still ringing is not minimised when the user opens the settings.
   expect(store.get()).toMatchObject({ callMinimized: false, activeTab: 'profile', settingsSection: 'storage' });
 });
 
