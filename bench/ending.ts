@@ -11,7 +11,7 @@ import {
 
 /** The number of simulated people. On a small machine, set it by an environment variable, as in `PEOPLE=3000`. */
 const SIMULATED_PEOPLE_ONLINE = Number(process.env.PEOPLE) || Math.min(15_000, defaultSettings().connections);
-const SECONDS_PER_MEASUREMENT = 30;
+const SECONDS_MEASURED_AFTER_GATEWAY_STOPS = 30;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -29,12 +29,16 @@ export default async function bench(report: Report) {
           askAll(staying, { do: 'move in', origin, count, others: [] }),
           askAll(moving, { do: 'move in', origin: endingOrigin, count, others: [origin] }),
         ]);
-        const before = await askAll(staying, { do: 'watch', seconds: SECONDS_PER_MEASUREMENT / 3, who: 'staying' });
+        const before = await askAll(staying, {
+          do: 'watch',
+          seconds: SECONDS_MEASURED_AFTER_GATEWAY_STOPS / 3,
+          who: 'staying',
+        });
         report(`${SIMULATED_PEOPLE_ONLINE} people on two gateways: the longest wait`, longest(before), 'ms');
         ending.kill('SIGTERM');
         const [waits, moves] = await Promise.all([
-          askAll(staying, { do: 'watch', seconds: SECONDS_PER_MEASUREMENT, who: 'staying' }),
-          askAll(moving, { do: 'watch', seconds: SECONDS_PER_MEASUREMENT, who: 'moving' }),
+          askAll(staying, { do: 'watch', seconds: SECONDS_MEASURED_AFTER_GATEWAY_STOPS, who: 'staying' }),
+          askAll(moving, { do: 'watch', seconds: SECONDS_MEASURED_AFTER_GATEWAY_STOPS, who: 'moving' }),
         ]);
         report('one of them ends: the longest wait on the other', longest(waits), 'ms', '< 1000');
         report(`${moves.length} of its people move there, the last within`, longest(moves), 'ms');

@@ -6,7 +6,7 @@ import { withOfflineReader } from './afterANight';
 const MESSAGES_SENT_BY_STRANGER = 2_000;
 const MEASURED_APP_STARTS = 4;
 const MEASURED_MESSAGES_FROM_FRIEND = 10;
-const PAUSE_BETWEEN_TEST_MESSAGES_MS = 200;
+const PAUSE_BETWEEN_MEASURED_FRIEND_MESSAGES_MS = 200;
 
 type Report = (name: string, value: number | number[], unit: string, target?: string) => void;
 
@@ -50,7 +50,7 @@ export default async function bench(report: Report): Promise<void> {
       await say(`Are you there? ${i}`);
       await until(MEASURED_APP_STARTS + i, friend.did);
       waits.push(performance.now() - startedAt);
-      await new Promise((done) => setTimeout(done, PAUSE_BETWEEN_TEST_MESSAGES_MS));
+      await new Promise((done) => setTimeout(done, PAUSE_BETWEEN_MEASURED_FRIEND_MESSAGES_MS));
     }
     await areSent;
     report('the slowest text of a friend while more messages come', Math.max(...waits), 'ms', '< 1,000');

@@ -49,7 +49,7 @@ async function stay() {
 let stage: Awaited<ReturnType<typeof stay>>;
 
 /** Buttons that delete the message or friend for which their sheet was opened. They are tested last. */
-const NAMES_OF_BUTTONS_THAT_DELETE = /Unsend|Delete \(this device\)|Remove ben_k/;
+const BUTTONS_TESTED_LAST_BECAUSE_THEY_DELETE = /Unsend|Delete \(this device\)|Remove ben_k/;
 
 /**
  * Brings the app back into the state that `stay` has remembered, and opens a screen. Meanwhile closes dialogs that the previous click still
@@ -190,7 +190,7 @@ async function walk(screens: readonly Screen[], lastOne = 0): Promise<number> {
         const found = await difference(open, key);
         if (found) faults.push(`${screen}, ${name}: ${found}`);
       };
-      if (NAMES_OF_BUTTONS_THAT_DELETE.test(name)) last.push(look);
+      if (BUTTONS_TESTED_LAST_BECAUSE_THEY_DELETE.test(name)) last.push(look);
       else await look();
     }
   }

@@ -163,7 +163,7 @@ test('a friend whose app is closed gets a notification without any content, and 
 });
 
 /** Delays the page's alerts, so that other tabs have time to report that the message is being read, even on a busy machine. */
-const TEST_PAGE_NOTIFICATION_AND_SOUND_DELAY_MS = 10_000;
+const TIME_FOR_OTHER_TABS_TO_CANCEL_ALERT_IN_TEST_MS = 10_000;
 
 /** Counts the notifications and sounds of a page. `isHidden` simulates a background tab. */
 async function watchAlerts(page: Page, isHidden: boolean) {
@@ -183,7 +183,7 @@ async function watchAlerts(page: Page, isHidden: boolean) {
       Object.defineProperty(document, 'hidden', { get: () => hidden });
       document.dispatchEvent(new Event('visibilitychange'));
     },
-    [isHidden, TEST_PAGE_NOTIFICATION_AND_SOUND_DELAY_MS] as const,
+    [isHidden, TIME_FOR_OTHER_TABS_TO_CANCEL_ALERT_IN_TEST_MS] as const,
   );
   return () => page.evaluate(() => (globalThis as unknown as { counts: object }).counts);
 }
@@ -208,7 +208,7 @@ test('with several tabs open, a message raises one alert, and none if it is bein
   await message(reading, 'are you reading this?').waitFor();
   await ada.page.getByRole('img', { name: 'Read' }).first().waitFor();
   // Wait longer than the delay of notifications and sounds, so that a superfluous one would be counted.
-  await reading.waitForTimeout(TEST_PAGE_NOTIFICATION_AND_SOUND_DELAY_MS + 500);
+  await reading.waitForTimeout(TIME_FOR_OTHER_TABS_TO_CANCEL_ALERT_IN_TEST_MS + 500);
   expect(await total()).toEqual([0, 0]);
 
   await openThread(cal.page, ben.name);

@@ -12,7 +12,7 @@ const source = resolve(import.meta.dirname, '../src/sw');
 const SERVICE_WORKER_SCRIPTS_AND_SOURCES = { 'sw-notify-copy.js': 'notifyCopy.script.ts', 'sw-v56.js': 'worker.ts' };
 const FILES_THAT_CONTAIN_BUILD_NAME = ['index.html', 'version.json'];
 /** These files show whether there is a new build, so they are always requested from the server first. */
-const FILES_NOT_CACHED_BY_SERVICE_WORKER = [
+const BUILD_FILES_REQUESTED_FROM_SERVER_FIRST = [
   ...FILES_THAT_CONTAIN_BUILD_NAME,
   ...Object.keys(SERVICE_WORKER_SCRIPTS_AND_SOURCES),
 ];
@@ -36,7 +36,9 @@ function listBuild(outDir: string) {
         FILES_THAT_CONTAIN_BUILD_NAME.includes(name) ? content.toString().replace(/(buildTime\D+)\d+/, '$1') : content,
       );
   }
-  const files = names.filter((name) => !FILES_NOT_CACHED_BY_SERVICE_WORKER.includes(name)).map((name) => `/${name}`);
+  const files = names
+    .filter((name) => !BUILD_FILES_REQUESTED_FROM_SERVER_FIRST.includes(name))
+    .map((name) => `/${name}`);
   return { id: hash.digest('hex').slice(0, 16), files };
 }
 

@@ -55,7 +55,7 @@ export function createAddressReader(trustedProxies: readonly string[]) {
 /** An IP address or a network that contains it. The limits of a network are `times` as high as those of one address. */
 export type Network = { name: string; times: number };
 /** When this many parsed addresses are cached, the ones that were not looked up for a while are deleted from the cache. */
-const MAX_CACHED_IP_ADDRESSES = 20_000;
+const CLEAN_UP_IP_ADDRESS_CACHE_AT_SIZE = 20_000;
 let cachedNetworks = new Map<string, readonly Network[]>();
 let formerlyCachedNetworks = cachedNetworks;
 
@@ -67,7 +67,7 @@ export function networksOf(address: string): readonly Network[] {
   const found = cachedNetworks.get(address);
   if (found) return found;
   const networks = formerlyCachedNetworks.get(address) ?? findNetworks(address);
-  if (cachedNetworks.size >= MAX_CACHED_IP_ADDRESSES) {
+  if (cachedNetworks.size >= CLEAN_UP_IP_ADDRESS_CACHE_AT_SIZE) {
     formerlyCachedNetworks = cachedNetworks;
     cachedNetworks = new Map();
   }

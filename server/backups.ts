@@ -12,7 +12,7 @@ import { storedLimits } from './storedLimits';
 
 /** How many backups of each person are kept, if all of them fit into the person's space for backups. */
 const { most: MAX_BACKUPS_PER_PERSON, bytes: BACKUP_OVERHEAD_BYTES } = storedLimits['backups/'];
-const TIMESTAMP_DIGITS_IN_BACKUP_FILE_NAME = 15;
+const TIMESTAMP_DIGITS_IN_FILE_NAME_OF_USER_BACKUP = 15;
 
 type Deps = {
   disk: Disk;
@@ -56,7 +56,7 @@ export function createBackups({ disk, sources, noteRefusal, files, settings, clo
       // The name of a backup begins with its time, so the newest backup comes last in the sorted list of names. To keep this true, the new
       // backup gets a later time than the one before it, even if the clock was set back since.
       const newest = Number(
-        (await files.list(folderOf(did))).at(-1)?.slice(0, TIMESTAMP_DIGITS_IN_BACKUP_FILE_NAME) ?? 0,
+        (await files.list(folderOf(did))).at(-1)?.slice(0, TIMESTAMP_DIGITS_IN_FILE_NAME_OF_USER_BACKUP) ?? 0,
       );
       let isKept = false;
       try {
@@ -65,7 +65,7 @@ export function createBackups({ disk, sources, noteRefusal, files, settings, clo
           if (!problem && !record?.envelopeB64) problem = 'malformed';
           if (!problem && personDid(record?.did) !== did) problem = 'wrong DID';
           cid = hash.digest('hex');
-          const time = String(clock.laterThan(newest)).padStart(TIMESTAMP_DIGITS_IN_BACKUP_FILE_NAME, '0');
+          const time = String(clock.laterThan(newest)).padStart(TIMESTAMP_DIGITS_IN_FILE_NAME_OF_USER_BACKUP, '0');
           return problem ? undefined : `${folderOf(did)}/${time}-${cid.slice(0, 16)}.json`;
         });
       } finally {

@@ -2,7 +2,7 @@
 import { createQueues } from '../src/foundation/queues';
 import { readText } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
-import { type GatewayEvent, UPLOAD_REFUSAL_REASONS } from '../src/gateway/wire';
+import { type GatewayEvent, UPLOAD_REFUSAL_TEXTS_IF_STORAGE_IS_FULL } from '../src/gateway/wire';
 import type { Clock } from './clock';
 import type { Connection, FrameHandlers } from './connection';
 import { sha256 } from './credentials';
@@ -90,10 +90,10 @@ export function createBlobs(deps: Deps) {
       const { did } = connection;
       if (!(await hasRoomFor(did, bytes.length))) {
         noteRefusal(did, 'has filled the room that one person has for files', 'HALVEX_FILES_MB');
-        return reject(UPLOAD_REFUSAL_REASONS.ofSender);
+        return reject(UPLOAD_REFUSAL_TEXTS_IF_STORAGE_IS_FULL.ofSender);
       }
       if (!disk.hasRoomFor('files') || !sources.hasRoomForFile(did, roomOf(bytes.length)))
-        return reject(UPLOAD_REFUSAL_REASONS.ofGateway);
+        return reject(UPLOAD_REFUSAL_TEXTS_IF_STORAGE_IS_FULL.ofGateway);
       await files.write([bytes], () => pathOf(cid));
       await query(
         `INSERT INTO files (cid, did, bytes, asked_on) VALUES (?, ?, ?, ?)

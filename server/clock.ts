@@ -12,7 +12,7 @@ import type { GatewayTime } from '../src/foundation/clock';
  */
 export const MIN_SUSPICIOUS_CLOCK_JUMP_MS = 15 * 60_000;
 /** After a larger jump, the new time is doubted for this long. */
-const WAIT_AFTER_CLOCK_JUMP_BEFORE_TRUSTING_NEW_TIME_MS = 6 * 3_600_000;
+const DOUBT_NEW_TIME_AFTER_CLOCK_JUMP_FOR_MS = 6 * 3_600_000;
 /**
  * A machine without a battery for its clock starts with the time at which it was switched off. When it has been running for this long, it
  * has surely got the right time from a time server.
@@ -49,7 +49,7 @@ export function createClock(machineNow: () => number, machineUpMs = MAX_CLOCK_SY
     const laterMs = () => machine - (trusted.time + at - trusted.at);
     const moreMs = laterMs() - (doubt?.byMs ?? 0);
     if (doubt && Math.abs(moreMs) >= MIN_SUSPICIOUS_CLOCK_JUMP_MS && (doubt.byMs < 0 || moreMs < 0)) doubt = undefined;
-    if (doubt && at - doubt.since >= WAIT_AFTER_CLOCK_JUMP_BEFORE_TRUSTING_NEW_TIME_MS) {
+    if (doubt && at - doubt.since >= DOUBT_NEW_TIME_AFTER_CLOCK_JUMP_FOR_MS) {
       trusted = { time: machine - moreMs, at };
       doubt = undefined;
     }

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { brotliDecompressSync, gunzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { MAX_BACKUP_BYTES_HEADER } from '../src/foundation/gatewayRequests';
-import { UPLOAD_REFUSAL_REASONS } from '../src/gateway/wire';
+import { UPLOAD_REFUSAL_TEXTS_IF_STORAGE_IS_FULL } from '../src/gateway/wire';
 import { headerPolicy } from './contentPolicy';
 import { createOutline } from './outline';
 import { openFiles, runGateway, temporaryFolder } from './testing/runGateway';
@@ -68,7 +68,7 @@ test('if a user’s quota for files is full, files that nobody requested for 90 
     true,
   ]);
   put(ann, Buffer.alloc(100, 'e'));
-  expect(await ann.next('BLOB_REJECTED')).toMatchObject({ reason: UPLOAD_REFUSAL_REASONS.ofSender });
+  expect(await ann.next('BLOB_REJECTED')).toMatchObject({ reason: UPLOAD_REFUSAL_TEXTS_IF_STORAGE_IS_FULL.ofSender });
 });
 
 test('uploading over many connections at the same time does not exceed the quota for files', async () => {

@@ -40,12 +40,12 @@ const GROUP_COMMIT_RATE_LIMIT_COST_IN_FRAMES = 100;
 /** One answer contains at most this many commits. A client that needs more asks again, from the last commit that it got. */
 const MAX_GROUP_COMMITS_PER_ANSWER = 100;
 /** How many hexadecimal digits the group commits in one answer may have together. */
-const MAX_GROUP_COMMIT_HEX_DIGITS_PER_ANSWER = 1024 * 1024;
+const END_GROUP_LOG_ANSWER_AFTER_HEX_DIGITS = 1024 * 1024;
 /**
  * An answer that a client wants to be short gets no further commit once it has this many hexadecimal digits. Its first commit is always the
  * last one that the client already knows. Even the longest possible commit stays below this limit, so the answer also contains a new one.
  */
-const MAX_GROUP_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER = MAX_GROUP_COMMIT_HEX_DIGITS + 1;
+const END_SHORT_GROUP_LOG_ANSWER_AFTER_HEX_DIGITS = MAX_GROUP_COMMIT_HEX_DIGITS + 1;
 /**
  * When the gateway checks a group's log, it pauses each time it has read this many hexadecimal digits. So other clients do not have to wait
  * until it has checked the whole log.
@@ -427,7 +427,7 @@ export function createGroups(deps: Deps) {
             groupId,
             after,
             Math.min(latest, after + MAX_GROUP_COMMITS_PER_ANSWER),
-            is_short === true ? MAX_GROUP_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER : MAX_GROUP_COMMIT_HEX_DIGITS_PER_ANSWER,
+            is_short === true ? END_SHORT_GROUP_LOG_ANSWER_AFTER_HEX_DIGITS : END_GROUP_LOG_ANSWER_AFTER_HEX_DIGITS,
           )
         : [];
     connection.spend(

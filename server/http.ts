@@ -59,8 +59,8 @@ const DEFAULT_MAX_REQUEST_BODY_BYTES = 64 * 1024;
  * How many files can be downloaded to one address at the same time: the first number, or the second one for each person there, whichever is
  * higher. The number is limited, because each download uses memory, even if the client reads nothing.
  */
-const MAX_PARALLEL_DOWNLOADS_PER_IP_ADDRESS_UNLESS_CROWDED = 200;
-const IP_ADDRESS_DOWNLOAD_LIMIT_GROWS_PER_PERSON_BY = 20;
+const MIN_PARALLEL_DOWNLOAD_LIMIT_PER_IP_ADDRESS = 200;
+const IP_ADDRESS_DOWNLOAD_LIMIT_PER_PERSON_THERE = 20;
 /** After each piece of a file, the gateway pauses, so that other work gets up to ten times as much time as sending the piece took. */
 const MAX_PAUSE_AFTER_FILE_PIECE_RELATIVE_TO_SENDING_TIME = 10;
 /** How much memory is counted for an upload that is written to the disk while it arrives. */
@@ -71,9 +71,9 @@ const ESTIMATED_MEMORY_PER_UPLOAD_BYTES = 1024 * 1024;
  */
 const MAX_HTTP_CONNECTIONS_PER_IP_ADDRESS = 1_000;
 /** How many requests of one kind are handled at the same time for one address, or for the network around it. */
-const MAX_PARALLEL_REQUESTS_OF_SAME_KIND_PER_ADDRESS = 20;
+const PARALLEL_REQUESTS_PER_ADDRESS_AND_KIND_BEFORE_QUEUEING = 20;
 /** How many requests a client may send on one connection before it gets an answer. If it sends more, its address is blocked for a while. */
-const BLOCK_IP_ADDRESS_ABOVE_UNANSWERED_REQUESTS_PER_CONNECTION = 10;
+const BLOCK_IP_ADDRESS_ABOVE_UNANSWERED_REQUESTS_ON_ONE_CONNECTION = 10;
 const FLOODING_IP_ADDRESS_BLOCKED_FOR_MS = 10_000;
 /** Finds the address at the other end of the connection. This may be a proxy and not the client. */
 const readAddress = createAddressReader([]);
@@ -147,8 +147,8 @@ export function createHttp(deps: Deps) {
     sums: createTally(),
     mostOf: (network: Network) =>
       Math.max(
-        MAX_PARALLEL_DOWNLOADS_PER_IP_ADDRESS_UNLESS_CROWDED * network.times,
-        IP_ADDRESS_DOWNLOAD_LIMIT_GROWS_PER_PERSON_BY * sources.breadthOf(network),
+        MIN_PARALLEL_DOWNLOAD_LIMIT_PER_IP_ADDRESS * network.times,
+        IP_ADDRESS_DOWNLOAD_LIMIT_PER_PERSON_THERE * sources.breadthOf(network),
       ),
   };
   /**
@@ -175,7 +175,7 @@ export function createHttp(deps: Deps) {
     const name = `${surroundingsOf(address)} ${kind}`;
     const line = lines.get(name) ?? { taken: 0, waiting: [] };
     lines.set(name, line);
-    if (line.taken < MAX_PARALLEL_REQUESTS_OF_SAME_KIND_PER_ADDRESS) line.taken++;
+    if (line.taken < PARALLEL_REQUESTS_PER_ADDRESS_AND_KIND_BEFORE_QUEUEING) line.taken++;
     else await new Promise<void>((resolve) => line.waiting.push(resolve));
     try {
       return await work();
@@ -304,7 +304,7 @@ export function createHttp(deps: Deps) {
       unanswered.set(socket, rest);
       if (!rest && theirs?.used.delete(socket)) theirs.unused.add(socket);
     });
-    if (count <= BLOCK_IP_ADDRESS_ABOVE_UNANSWERED_REQUESTS_PER_CONNECTION) return false;
+    if (count <= BLOCK_IP_ADDRESS_ABOVE_UNANSWERED_REQUESTS_ON_ONE_CONNECTION) return false;
     floods.add(address);
     socket.destroy();
     for (const other of theirs ? [...theirs.used, ...theirs.unused] : []) other.destroy();

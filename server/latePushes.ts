@@ -43,11 +43,11 @@ const MAX_RETRIES_PER_REFUSED_PUSH_NOTIFICATION = 300;
  * After an outage of the database, apps need at most this long to send the messages that were written during the outage. Their push
  * notifications are collected until then.
  */
-export const PUSH_DELAY_AFTER_DATABASE_OUTAGE_MS = 10_000;
+export const COLLECT_PUSHES_AFTER_DATABASE_OUTAGE_FOR_MS = 10_000;
 const PAUSE_BEFORE_DELAYED_PUSH_BY_REASON_MS = {
   away: 0,
   refused: MIN_RETRY_PAUSE_AFTER_REFUSED_PUSH_MS,
-  returning: PUSH_DELAY_AFTER_DATABASE_OUTAGE_MS,
+  returning: COLLECT_PUSHES_AFTER_DATABASE_OUTAGE_FOR_MS,
 };
 /**
  * For this time after a gateway has begun to send a delayed push notification, no other gateway sends it. If it still waits in the database

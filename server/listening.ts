@@ -23,7 +23,7 @@ const CONNECTED_PEOPLE_PER_LOGIN_QUEUE_IN_IP_NETWORK = 10;
  * For how long an unused connection stays open. A proxy has to close it before the gateway does. Otherwise the proxy could send a request
  * just when the gateway closes the connection. Caddy closes unused connections after two minutes.
  */
-const UNUSED_HTTP_CONNECTION_TIMEOUT_MS = 150_000;
+const HTTP_CONNECTION_TIMEOUT_AFTER_LAST_REQUEST_MS = 150_000;
 /**
  * How many new connections can wait until the gateway accepts them. If there are more, the operating system ignores them, and the clients
  * try again after 1, 3 and 7 seconds.
@@ -134,7 +134,7 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
     own.on('connection', loginQueue.noteConnection);
     // How long a request may take. This is enough to upload a backup of 300 MB over a slow connection.
     own.requestTimeout = 45 * 60_000;
-    own.keepAliveTimeout = UNUSED_HTTP_CONNECTION_TIMEOUT_MS;
+    own.keepAliveTimeout = HTTP_CONNECTION_TIMEOUT_AFTER_LAST_REQUEST_MS;
     // Connections with an unfinished request, or with none yet, are closed when neither side has sent anything for two minutes.
     own.timeout = 2 * 60_000;
     own.listen({ port: settings.port, host: settings.host, backlog: MAX_CONNECTIONS_WAITING_TO_BE_ACCEPTED });

@@ -17,7 +17,7 @@ import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
 
 const SILENT_DEVICE_LEAVES_PAIRING_AFTER_MS = 600_000;
-const MAX_RECEIVERS_PER_DEVICE_PAIRING_SIGNAL = 3;
+const MAX_OTHER_PAIRING_DEVICES_BEFORE_DROPPING_LONGEST_SILENT = 3;
 const MAX_DEVICE_PAIRING_SIGNAL_BYTES = 16 * 1_024;
 const isMeetingId = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 
@@ -47,7 +47,8 @@ export function createMeetings({ siblings, chores, sockets, now }: Deps) {
     if (oldest && idsOf.get(place)!.size >= memoryLimits.meetings.most) leave(place, oldest);
     const places = meetings.get(id) ?? new Map<string, number>();
     const [longestSilent] = places.keys();
-    if (longestSilent && places.size > MAX_RECEIVERS_PER_DEVICE_PAIRING_SIGNAL) leave(longestSilent, id);
+    if (longestSilent && places.size > MAX_OTHER_PAIRING_DEVICES_BEFORE_DROPPING_LONGEST_SILENT)
+      leave(longestSilent, id);
     meetings.set(id, places.set(place, now()));
     idsOf.set(place, (idsOf.get(place) ?? new Set()).add(id));
   }

@@ -4,7 +4,7 @@ import { type Fields, parseFields } from '../src/foundation/readers';
 const QUOTATION_MARK_BYTE = 0x22;
 const BACKSLASH_BYTE = 0x5c;
 /** How many bytes are kept of each text in a JSON object. */
-const MAX_BYTES_PARSED_PER_TEXT_IN_BACKUP_JSON = 200;
+const TEXTS_IN_PARSED_BACKUP_JSON_CUT_TO_BYTES = 200;
 /**
  * How many bytes of a JSON object may remain after its long texts were cut. Without a limit, an object with thousands of short texts could
  * fill the memory.
@@ -44,7 +44,7 @@ export function createOutline() {
           else if (chunk[end] === QUOTATION_MARK_BYTE) break;
           end++;
         }
-        const room = Math.max(0, MAX_BYTES_PARSED_PER_TEXT_IN_BACKUP_JSON - length);
+        const room = Math.max(0, TEXTS_IN_PARSED_BACKUP_JSON_CUT_TO_BYTES - length);
         keep(chunk.subarray(at, Math.min(end, at + room)));
         length += end - at;
         if (end < chunk.length) {

@@ -13,7 +13,7 @@ import type { Chores } from './chores';
 import type { Clock } from './clock';
 import { fingerprint, secretFrom, sha256 } from './credentials';
 import type { Disk } from './disk';
-import { createLatePushes, PUSH_DELAY_AFTER_DATABASE_OUTAGE_MS } from './latePushes';
+import { COLLECT_PUSHES_AFTER_DATABASE_OUTAGE_FOR_MS, createLatePushes } from './latePushes';
 import type { Mailbox } from './mail/mailbox';
 import { memoryLimits } from './memoryLimits';
 import { isPrivateAddress } from './networks';
@@ -228,7 +228,10 @@ export async function createPush(deps: Deps) {
     const one = { did, sender, phone: phoneOf(subscription), host, thread, wake: body.w, letter, isFriend };
     // After an outage of the database, apps send the messages that were written meanwhile, over many connections and to several gateways.
     // Their push notifications are stored in the database for a moment, so that each conversation causes only one.
-    if (performance.now() - (store.returnedAt?.() ?? Number.NEGATIVE_INFINITY) < PUSH_DELAY_AFTER_DATABASE_OUTAGE_MS) {
+    if (
+      performance.now() - (store.returnedAt?.() ?? Number.NEGATIVE_INFINITY) <
+      COLLECT_PUSHES_AFTER_DATABASE_OUTAGE_FOR_MS
+    ) {
       await late.add(one, 'returning');
       return false;
     }

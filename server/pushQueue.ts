@@ -74,7 +74,7 @@ const MAX_RETRY_DELAY_IF_PUSH_SERVICE_WORKED_BEFORE_MS = 15_000;
  * A push service that refuses push notifications to so many people in a row probably refuses everybody, so it gets no pushes for a while.
  * If it refuses only one person, that person may have got too many.
  */
-const REFUSED_RECIPIENTS_UNTIL_PUSH_SERVICE_IS_PAUSED = 3;
+const PAUSE_PUSH_SERVICE_AFTER_CONSECUTIVE_REFUSED_RECIPIENTS = 3;
 
 type Deps = { now(): number; report(event: string, error: unknown): void };
 
@@ -203,7 +203,7 @@ export function createPushQueue({ now, report }: Deps) {
         host.silences = 0;
         host.restsUntil = 0;
       }
-      if (isTaken || host.refused.add(job.did).size < REFUSED_RECIPIENTS_UNTIL_PUSH_SERVICE_IS_PAUSED)
+      if (isTaken || host.refused.add(job.did).size < PAUSE_PUSH_SERVICE_AFTER_CONSECUTIVE_REFUSED_RECIPIENTS)
         host.isKnown = true;
       else pauseHost(host, askedAt);
     } catch (error) {

@@ -15,7 +15,7 @@ const DAY_MS = 86_400_000;
  * For this many people, the gateway remembers the address from which they last connected. What it stores for them counts towards the limit
  * of that address.
  */
-const MAX_PEOPLE_WITH_REMEMBERED_IP_ADDRESS = 100_000;
+const FORGET_IP_ADDRESSES_OF_OFFLINE_PEOPLE_ABOVE_NUMBER = 100_000;
 /**
  * The limits of an address are multiplied by the number of people there, because a whole school may have one address. This is the highest
  * factor.
@@ -30,7 +30,7 @@ const MAX_PART_OF_IP_DISK_QUOTA_FOR_FILES = 4 / 5;
  * A gateway tells the others how many bytes of files have come from an address, as soon as these are at least this part of the address's
  * share of the disk.
  */
-const MIN_IP_DISK_QUOTA_PART_REPORTED_TO_GATEWAYS = 1 / 200;
+const MIN_REPORTED_IP_DISK_USE_CHANGE_AS_QUOTA_SHARE = 1 / 200;
 const REPORT_DISK_USE_TO_OTHER_GATEWAYS_INTERVAL_MS = 1_000;
 const COUNT_RUNNING_GATEWAYS_INTERVAL_MS = 60_000;
 /** To delete the address of one person who is offline, the gateway checks at most this many people. */
@@ -96,7 +96,7 @@ export function createSources(deps: Deps) {
       for (const [address, bytes] of JSON.parse(text) as [string, number][]) files.add(address, bytes);
     });
     chores.every(REPORT_DISK_USE_TO_OTHER_GATEWAYS_INTERVAL_MS, () => {
-      const least = MIN_IP_DISK_QUOTA_PART_REPORTED_TO_GATEWAYS * share();
+      const least = MIN_REPORTED_IP_DISK_USE_CHANGE_AS_QUOTA_SHARE * share();
       const news = [...untold].filter(([, bytes]) => Math.abs(bytes) >= least);
       for (const [address] of news) untold.delete(address);
       if (news.length) siblings.tell('files kept', JSON.stringify(news));
@@ -152,7 +152,7 @@ export function createSources(deps: Deps) {
   function met(did: Did, address: string) {
     addresses.delete(did);
     addresses.set(did, address);
-    if (addresses.size > MAX_PEOPLE_WITH_REMEMBERED_IP_ADDRESS) forgetOne();
+    if (addresses.size > FORGET_IP_ADDRESSES_OF_OFFLINE_PEOPLE_ABOVE_NUMBER) forgetOne();
   }
 
   function forget(did: Did) {

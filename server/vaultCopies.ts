@@ -35,7 +35,7 @@ type Refusal = 'unproven' | 'taken' | 'another password' | 'no room left';
 export type Fetched =
   { encrypted_blob: string; nickname: string; password_set_at: number } | 'none' | 'wrong token' | 'too many tries';
 
-const DELETE_REPLACED_OR_UNCLAIMED_ACCOUNT_COPIES_AFTER_MS = 30 * 86_400_000;
+const DELETE_COPIES_UNDER_LOST_OR_UNREGISTERED_HANDLES_AFTER_MS = 30 * 86_400_000;
 /**
  * How many people can store an account copy under the same handle while nobody has registered this handle. The person who registers it can
  * always store a copy.
@@ -139,7 +139,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
       `SELECT did, nickname, token_hash, password_set_at, is_counted FROM vault_copies
       WHERE quor_id = ? AND (replaced_at IS NULL OR replaced_at > ?) ORDER BY replaced_at IS NOT NULL, replaced_at DESC`,
       handle,
-      clock.earliest() - DELETE_REPLACED_OR_UNCLAIMED_ACCOUNT_COPIES_AFTER_MS,
+      clock.earliest() - DELETE_COPIES_UNDER_LOST_OR_UNREGISTERED_HANDLES_AFTER_MS,
     );
     return copies.filter(({ did }, i) => copies.findIndex((copy) => copy.did === did) === i);
   }
@@ -314,7 +314,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     'replaced_at IS NULL AND filed_at <= ? AND NOT EXISTS (SELECT 1 FROM handles WHERE handles.quor_id = vault_copies.quor_id)';
   // Deletes only a few account copies at a time, because all clients wait while the database deletes.
   chores.every(10_000, async () => {
-    const before = clock.earliest() - DELETE_REPLACED_OR_UNCLAIMED_ACCOUNT_COPIES_AFTER_MS;
+    const before = clock.earliest() - DELETE_COPIES_UNDER_LOST_OR_UNREGISTERED_HANDLES_AFTER_MS;
     for (const which of [isOld, isUnclaimed])
       giveBack(
         await alone('old vault copies', (ask) =>

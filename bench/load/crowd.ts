@@ -17,7 +17,7 @@ const SEND_HEARTBEAT_AFTER_RECEIVED_MESSAGE_MS = 100;
  * How many simulated people each process logs in at the same time. The gateway accepts only twenty at a time from one IP address, which
  * several processes share.
  */
-const PARALLEL_TEST_LOGINS = 8;
+const PARALLEL_TEST_LOGINS_PER_PROCESS = 8;
 const delivery = Buffer.from('{"event":"INCOMING_MESSAGE"');
 const list = Buffer.from('{"event":"ONLINE_PEERS"');
 const ct = 'x'.repeat(800);
@@ -65,7 +65,9 @@ function live(client: TestClient): Person {
 export async function gather(origin: string, count: number) {
   while (people.length < count)
     people.push(
-      ...(await Promise.all(Array.from({ length: PARALLEL_TEST_LOGINS }, () => connectTestClient(origin)))).map(live),
+      ...(
+        await Promise.all(Array.from({ length: PARALLEL_TEST_LOGINS_PER_PROCESS }, () => connectTestClient(origin)))
+      ).map(live),
     );
   for (const [i, person] of people.entries()) {
     const near = Array.from(

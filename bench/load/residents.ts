@@ -11,7 +11,7 @@ import type { Did } from '../../src/foundation/records';
 const SIMULATED_APP_HEARTBEAT_INTERVAL_MS = 5_000;
 const FRIENDS_PER_SIMULATED_PERSON = 10;
 /** How many simulated people each process logs in at the same time. */
-const PARALLEL_TEST_LOGINS = 8;
+const PARALLEL_TEST_LOGINS_PER_PROCESS = 8;
 
 type Resident = { client: TestClient; identity: TestIdentity; friends: Did[]; beat?: ReturnType<typeof setTimeout> };
 /** `waits`: how many milliseconds each heartbeat took. `moves`: how many milliseconds each person was offline whose gateway had stopped. */
@@ -67,9 +67,9 @@ async function move(one: Resident, others: readonly string[]) {
 export async function moveIn(origin: string, count: number, others: readonly string[]) {
   const identities = Array.from({ length: count }, () => createTestIdentity());
   const friendsOf = (i: number) => identities.slice(i + 1, i + 1 + FRIENDS_PER_SIMULATED_PERSON).map(({ did }) => did);
-  for (let i = 0; i < count; i += PARALLEL_TEST_LOGINS)
+  for (let i = 0; i < count; i += PARALLEL_TEST_LOGINS_PER_PROCESS)
     await Promise.all(
-      identities.slice(i, i + PARALLEL_TEST_LOGINS).map(async (identity, k) => {
+      identities.slice(i, i + PARALLEL_TEST_LOGINS_PER_PROCESS).map(async (identity, k) => {
         const one = { identity, friends: friendsOf(i + k) };
         const client = await enter(origin, one);
         await client.receipt();

@@ -9,7 +9,7 @@ import type { Did } from '../../src/foundation/records';
 export const SIMULATED_ATTACKER_IP_ADDRESS = '203.0.113.66';
 const headers = { 'X-Forwarded-For': SIMULATED_ATTACKER_IP_ADDRESS };
 const [origin = '', kind = ''] = process.argv.slice(2);
-const SIMULATED_ATTACKING_ACCOUNTS = 40;
+const SIMULATED_ATTACKING_ACCOUNTS_ONLINE_AT_ONCE = 40;
 /** The highest number of readers that an envelope may have. */
 const RECIPIENTS_PER_ATTACK_MESSAGE = 250;
 const SIMULATED_PHONES_PER_RECIPIENT = 10;
@@ -36,7 +36,7 @@ async function repeat(work: (client: TestClient) => Promise<unknown>) {
         await new Promise((resolve) => setTimeout(resolve, 500));
       }
   };
-  await Promise.all(Array.from({ length: SIMULATED_ATTACKING_ACCOUNTS }, go));
+  await Promise.all(Array.from({ length: SIMULATED_ATTACKING_ACCOUNTS_ONLINE_AT_ONCE }, go));
 }
 /**
  * Waits for an answer of the gateway. The client's own `next` cannot be used, because it counts recorded events, and this program deletes

@@ -37,7 +37,7 @@ export type CrowdOptions = {
 
 /** People whose gateway has stopped must be connected to another one within this time. */
 const TEST_FAILS_IF_RECONNECTING_TAKES_LONGER_THAN_MS = 15_000;
-const MAX_PROBLEMS_IN_TEST_REPORT = 12;
+const MAX_PROBLEMS_OF_EACH_KIND_IN_TEST_REPORT = 12;
 const SIMULATED_GATEWAY_FREEZE_MS = 25_000;
 const SIMULATED_DATABASE_DOWNTIME_MS = 40_000;
 
@@ -151,18 +151,23 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
 
     const troubles = all.flatMap((one) => one.troubles);
     const refusals = all.flatMap((one) => one.refusals);
-    for (const trouble of troubles.slice(0, MAX_PROBLEMS_IN_TEST_REPORT)) problems.push(await describe(trouble));
-    problems.push(...refusals.slice(0, MAX_PROBLEMS_IN_TEST_REPORT).map((refusal) => `refused: ${refusal}`));
+    for (const trouble of troubles.slice(0, MAX_PROBLEMS_OF_EACH_KIND_IN_TEST_REPORT))
+      problems.push(await describe(trouble));
+    problems.push(
+      ...refusals.slice(0, MAX_PROBLEMS_OF_EACH_KIND_IN_TEST_REPORT).map((refusal) => `refused: ${refusal}`),
+    );
     for (const [what, list] of Object.entries({ troubles, refusals }))
-      if (list.length > MAX_PROBLEMS_IN_TEST_REPORT) problems.push(`and more: ${list.length} ${what} in all`);
+      if (list.length > MAX_PROBLEMS_OF_EACH_KIND_IN_TEST_REPORT)
+        problems.push(`and more: ${list.length} ${what} in all`);
     const helpless = (from: number, to: number) =>
       outages.reduce((sum, outage) => sum + Math.max(0, Math.min(to, outage[1]) - Math.max(from, outage[0])), 0);
     const late = away.filter(
       ({ ms, at }) => ms - helpless(at - ms, at) > TEST_FAILS_IF_RECONNECTING_TAKES_LONGER_THAN_MS,
     );
-    for (const { ms, who, from, to, at } of late.slice(0, MAX_PROBLEMS_IN_TEST_REPORT))
+    for (const { ms, who, from, to, at } of late.slice(0, MAX_PROBLEMS_OF_EACH_KIND_IN_TEST_REPORT))
       problems.push(`${who} was away for ${ms} ms, from ${nameOf(from)} to ${nameOf(to)} at ${secondsAt(at)}`);
-    if (late.length > MAX_PROBLEMS_IN_TEST_REPORT) problems.push(`and more: ${late.length} were away for too long`);
+    if (late.length > MAX_PROBLEMS_OF_EACH_KIND_IN_TEST_REPORT)
+      problems.push(`and more: ${late.length} were away for too long`);
     for (const i of gateways.fallen()) problems.push(`gateway ${i + 1} ended by itself`);
     return problems;
   } finally {

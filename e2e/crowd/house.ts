@@ -28,7 +28,7 @@ const STORAGE_LIMITS_OF_TEST_GATEWAY = {
 };
 /** The header in which a proxy tells the gateway the client's IP address. */
 const headers = { 'X-Forwarded-For': '203.0.113.5' };
-const PARALLEL_TEST_CLIENTS = 50;
+const PEOPLE_REGISTERING_OR_SENDING_PHOTOS_AT_ONCE = 50;
 /** The longest pause before a disconnected app connects again. */
 const MAX_RECONNECT_DELAY_OF_TEST_APP_MS = 1_000;
 const MAX_START_TIME_OF_SLOWEST_APP_MS = 10_000;
@@ -71,7 +71,7 @@ export async function fillHouse({ people, processes, folder, log: write }: Optio
   async function each<T>(
     list: readonly T[],
     run: (one: T, i: number) => Promise<void>,
-    atOnce = PARALLEL_TEST_CLIENTS,
+    atOnce = PEOPLE_REGISTERING_OR_SENDING_PHOTOS_AT_ONCE,
   ) {
     let next = 0;
     const work = async () => {

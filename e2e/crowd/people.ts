@@ -49,7 +49,7 @@ const MAX_MESSAGES_SIMULATED_PERSON_SENDS_AT_ONCE = 5;
 /** On average, a person writes to the group one time in 50, and otherwise sends up to five messages to their partner. */
 const SIMULATED_PERSON_WRITES_TO_GROUP_EVERY_NTH_TIME = 50;
 const MAX_MESSAGE_PROBLEMS_RECORDED_BY_TEST = 200;
-const MISSING_TEST_MESSAGES_COUNT_AS_LOST_AFTER_MS = 30_000;
+const STOP_WAITING_IF_NO_MESSAGE_ARRIVES_FOR_MS = 30_000;
 /** The content of each envelope, about as long as that of a short encrypted message. */
 const ct = 'x'.repeat(800);
 
@@ -228,10 +228,7 @@ async function read(written: [Thread, number][]): Promise<Findings> {
         });
     });
   const startedAt = Date.now();
-  while (
-    missing().length &&
-    Date.now() - Math.max(lastArrival, startedAt) < MISSING_TEST_MESSAGES_COUNT_AS_LOST_AFTER_MS
-  )
+  while (missing().length && Date.now() - Math.max(lastArrival, startedAt) < STOP_WAITING_IF_NO_MESSAGE_ARRIVES_FOR_MS)
     await pause(250);
   found.troubles.push(...missing().slice(0, MAX_MESSAGE_PROBLEMS_RECORDED_BY_TEST));
   for (const { client } of here) client.dispose();

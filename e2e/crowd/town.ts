@@ -12,7 +12,7 @@ const MESSAGES_IN_EACH_TEST_MAILBOX = 10;
 const TEST_FILE_STORED_AT_GATEWAY_BYTES = 750_000;
 /** How many people there are for each one who has a copy of their account, a file or a backup at the gateway, or a group of their own. */
 const [PEOPLE_PER_COPY, PEOPLE_PER_FILE, PEOPLE_PER_BACKUP, PEOPLE_PER_GROUP] = [5, 7, 200, 100];
-const PARALLEL_TEST_CLIENTS = 40;
+const PEOPLE_LOGGED_IN_AT_ONCE_IN_TOWN_TEST = 40;
 const FRIENDS_PER_SIMULATED_PERSON = 20;
 const STOP_CHECKING_TEST_DATA_AFTER_PROBLEMS = 40;
 /** The text of the message that each person writes after their stored data was checked. */
@@ -44,7 +44,7 @@ const messageTo = (i: number, n: number) => ({ ct: `${i} ${n} ${'x'.repeat(800)}
 async function each(count: number, run: (i: number) => Promise<void>) {
   let next = 0;
   await Promise.all(
-    Array.from({ length: PARALLEL_TEST_CLIENTS }, async () => {
+    Array.from({ length: PEOPLE_LOGGED_IN_AT_ONCE_IN_TOWN_TEST }, async () => {
       while (next < count) await run(next++);
     }),
   );

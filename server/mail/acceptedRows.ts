@@ -15,7 +15,7 @@ const DELETE_OLD_ROWS_OF_FLOODING_NETWORKS_INTERVAL_MS = 10_000;
 /**
  * An IP network counts as flooding the gateway when its envelopes fill more than this share of the rows that the table `accepted` may have.
  */
-const FLOODING_NETWORK_FILLS_SHARE_OF_DUPLICATE_DETECTION_TABLE = 1 / 10;
+const NETWORK_IS_FLOODING_ABOVE_SHARE_OF_DEDUPLICATION_TABLE = 1 / 10;
 
 /**
  * An IP network that floods the gateway. `source` is its number in the table `accepted`. `parts` divides its rows by time, the oldest first:
@@ -86,7 +86,7 @@ export function createAcceptedRows(
       }
       const count = (counts.get(network) ?? 0) + deliveries;
       counts.set(network, count);
-      if (count > most * FLOODING_NETWORK_FILLS_SHARE_OF_DUPLICATE_DETECTION_TABLE) {
+      if (count > most * NETWORK_IS_FLOODING_ABOVE_SHARE_OF_DEDUPLICATION_TABLE) {
         counts.delete(network);
         const parts = [{ until: clock.now(), count }];
         floods.set(network, { source: randomInt(1, 2 ** 31), total: count, deletedUntil: 0, parts });

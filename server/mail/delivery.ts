@@ -70,7 +70,7 @@ type Flow = {
  * While a connection is overloaded, the gateway collects new envelopes for this long before it asks the database which of them are from
  * friends.
  */
-const FRIENDSHIP_CHECK_DELAY_FOR_OVERLOADED_CONNECTION_MS = 50;
+const COLLECT_ENVELOPES_BEFORE_FRIENDSHIP_CHECK_IF_OVERLOADED_MS = 50;
 /**
  * Envelopes of friends are still sent when this many more bytes are on their way to the client than usually allowed. Otherwise a flood from
  * strangers would delay them.
@@ -263,7 +263,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     setTimeout(() => {
       flow.isCollecting = false;
       sendOn(flow);
-    }, FRIENDSHIP_CHECK_DELAY_FOR_OVERLOADED_CONNECTION_MS);
+    }, COLLECT_ENVELOPES_BEFORE_FRIENDSHIP_CHECK_IF_OVERLOADED_MS);
   }
 
   function fallBehind(flow: Flow) {

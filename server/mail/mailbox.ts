@@ -166,7 +166,7 @@ export const MAX_MAILBOX_PAGE_BYTES = 1_000_000;
 const EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT = 200;
 /** Storing an envelope for one more recipient takes about as long as writing this many bytes. */
 const ESTIMATED_DATABASE_WRITE_PER_FURTHER_RECIPIENT_BYTES = 1_000;
-const MAX_MAILBOXES_WITH_CACHED_SIZE = 50_000;
+const FORGET_ALL_CACHED_MAILBOX_SIZES_IF_MORE_THAN = 50_000;
 
 /**
  * The delivery id, by which the recipient's app recognises an envelope. It is made from the sender, the envelope and the recipient. So an
@@ -333,7 +333,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
     for (const { recipient, letter, expiresAt } of rows) if (expiresAt <= time) remove(recipient, [letter]);
   });
   chores.every(10_000, () => {
-    if (room.boxCount() <= MAX_MAILBOXES_WITH_CACHED_SIZE) return;
+    if (room.boxCount() <= FORGET_ALL_CACHED_MAILBOX_SIZES_IF_MORE_THAN) return;
     writeHeld();
     room.forgetCounts();
   });

@@ -53,7 +53,7 @@ export const SILENT_ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES = 32_768;
  * limit, a sender who writes to hundreds of full mailboxes would make the database read a million rows, and other senders would have to
  * wait.
  */
-export const MAX_ENVELOPES_REMOVED_FROM_FULL_MAILBOX = 500;
+export const MAX_ENVELOPES_PER_KIND_REMOVED_FROM_FULL_MAILBOX = 500;
 /**
  * How many envelopes can wait for a person who has never connected. Sometimes this is a friend who created an account while offline.
  * Mostly, nobody has this DID.
@@ -80,9 +80,9 @@ export function factsFrom(sqlite: Sqlite): Omit<MailFacts, 'isKnown'> & { hasKey
   const expired = sqlite.read<Row>('SELECT letter, size FROM mail WHERE recipient = ? AND expires_at <= ?');
   const quiet = sqlite.read<Row>(`
     SELECT letter, size FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${SILENT_ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES} DESC, letter
-    LIMIT ${MAX_ENVELOPES_REMOVED_FROM_FULL_MAILBOX}`);
+    LIMIT ${MAX_ENVELOPES_PER_KIND_REMOVED_FROM_FULL_MAILBOX}`);
   const strange = sqlite.read<Row>(
-    `SELECT letter, size FROM mail WHERE recipient = ? AND strange = 1 ORDER BY letter DESC LIMIT ${MAX_ENVELOPES_REMOVED_FROM_FULL_MAILBOX}`,
+    `SELECT letter, size FROM mail WHERE recipient = ? AND strange = 1 ORDER BY letter DESC LIMIT ${MAX_ENVELOPES_PER_KIND_REMOVED_FROM_FULL_MAILBOX}`,
   );
   const friendship = sqlite.read('SELECT 1 FROM friends WHERE did = ? AND friend = ?');
   const keys = sqlite.read('SELECT 1 FROM bundles WHERE did = ?');

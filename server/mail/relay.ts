@@ -37,7 +37,7 @@ const UNDELIVERED_CALL_SIGNAL_KEPT_MS = 60_000;
 /** How long a signal such as typing waits for a person whose connection has just broken. It is not stored for people who are away. */
 const UNDELIVERED_TYPING_SIGNAL_KEPT_MS = 10_000;
 /** How many ids of envelopes the gateway collects for one answer to a heartbeat. Apps send a heartbeat long before there are so many. */
-const MAX_ACCEPTED_OR_REFUSED_ENVELOPES_PER_HEARTBEAT_ANSWER = 10_000;
+const DROP_FURTHER_ENVELOPE_IDS_FROM_HEARTBEAT_ANSWER_AFTER = 10_000;
 /**
  * The gateway collects ids of envelopes for its next answer to a heartbeat. After this many new ids, it estimates again how much memory they
  * use. Doing so for each new id would be slow.
@@ -59,9 +59,9 @@ const LOG_IP_ABOVE_FULL_MAILBOX_ENVELOPES_PER_MINUTE = 100;
  * For its own use when it sends push notifications, the gateway notes these fields of an envelope, cut to so many characters. The envelope
  * itself stays unchanged.
  */
-const GROUP_ID_FOR_PUSH_CUT_TO_LENGTH = 100;
+const GROUP_ID_NOTED_FOR_PUSH_CUT_TO_LENGTH = 100;
 const RINGING_CALL_ID_CUT_TO_LENGTH = 100;
-const CALL_SIGNAL_KIND_FOR_PUSH_CUT_TO_LENGTH = 20;
+const CALL_SIGNAL_KIND_NOTED_FOR_PUSH_CUT_TO_LENGTH = 20;
 
 type Deps = {
   mailbox: Mailbox;
@@ -80,7 +80,7 @@ type Deps = {
 function callOf(envelope: Fields): Call | undefined {
   const [id, action] = [
     readText(envelope.call_id, RINGING_CALL_ID_CUT_TO_LENGTH),
-    readText(envelope.call_action, CALL_SIGNAL_KIND_FOR_PUSH_CUT_TO_LENGTH),
+    readText(envelope.call_action, CALL_SIGNAL_KIND_NOTED_FOR_PUSH_CUT_TO_LENGTH),
   ];
   if (envelope.kind !== 'call' || id === undefined || action === undefined) return undefined;
   return { id, action, mode: envelope.mode === 'video' ? 'video' : 'audio' };
@@ -120,7 +120,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
   }
 
   function addEntry<T>(from: Connection, list: T[], entry: T) {
-    if (list.length >= MAX_ACCEPTED_OR_REFUSED_ENVELOPES_PER_HEARTBEAT_ANSWER) return;
+    if (list.length >= DROP_FURTHER_ENVELOPE_IDS_FROM_HEARTBEAT_ANSWER_AFTER) return;
     list.push(entry);
     if (list.length % ENVELOPE_IDS_ADDED_BETWEEN_MEMORY_ESTIMATES === 0)
       from.hold(
@@ -203,7 +203,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
       : {
           sender: from.did,
           // If the envelope is a message to a group or an invitation to one: the id of the group.
-          group: readText(envelope.group_id, GROUP_ID_FOR_PUSH_CUT_TO_LENGTH),
+          group: readText(envelope.group_id, GROUP_ID_NOTED_FOR_PUSH_CUT_TO_LENGTH),
           call,
           tellSender: tellsSender,
           isRequest: envelope.type === 'FRIEND_REQUEST' || undefined,

@@ -12,7 +12,7 @@ const DAY_MS = 86_400_000;
  * How many rows of the table `accepted` one query reads when the gateway starts. In a day, a busy group writes a hundred megabytes of them,
  * which would need too much memory together.
  */
-const ACCEPTED_ENVELOPES_READ_PER_QUERY = 1_000;
+const ROWS_OF_ACCEPTED_ENVELOPES_READ_PER_QUERY = 1_000;
 
 type Deps = { sqlite: Sqlite; chores: Chores; clock: Pick<Clock, 'mailTime' | 'earliest'> };
 
@@ -34,7 +34,7 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
   let unwritten = new Map<number, string[]>();
 
   const nextStored = sqlite.read<{ n: number; at: number; source: number; marks: string }>(
-    `SELECT rowid AS n, at, source, marks FROM accepted WHERE rowid > ? AND at > ? ORDER BY rowid LIMIT ${ACCEPTED_ENVELOPES_READ_PER_QUERY}`,
+    `SELECT rowid AS n, at, source, marks FROM accepted WHERE rowid > ? AND at > ? ORDER BY rowid LIMIT ${ROWS_OF_ACCEPTED_ENVELOPES_READ_PER_QUERY}`,
   );
   for (let last: number | undefined = 0; last !== undefined; ) {
     const rows = nextStored.all(last, clock.earliest() - DAY_MS);

@@ -29,7 +29,7 @@ import { createSights, type Person, type Told } from './sights';
  * A frame about presence can cause much work, and then counts as several frames for the client's rate limit. These constants say how much
  * work counts as one frame.
  */
-const PRESENCE_VIEWER_CHANGES_PER_FRAME_CHARGED_TO_CLIENT = 50;
+const PRESENCE_PERMISSION_CHANGES_PER_FRAME_CHARGED_TO_CLIENT = 50;
 const PRESENCE_CHANGE_RECIPIENTS_PER_FRAME_CHARGED_TO_CLIENT = 10;
 const TRANSFERRED_PRESENCE_ENTRIES_PER_FRAME_CHARGED_TO_CLIENT = 200;
 /**
@@ -268,7 +268,7 @@ export function createPresence(deps: Deps) {
     const { visible, others, isNarrower } = change;
     const changes = [visible, others].reduce((sum, { gone, added }) => sum + gone.length + added.length, 0);
     connection.spend(
-      changes / PRESENCE_VIEWER_CHANGES_PER_FRAME_CHARGED_TO_CLIENT +
+      changes / PRESENCE_PERMISSION_CHANGES_PER_FRAME_CHARGED_TO_CLIENT +
         (allowed.size + friends.size) / TRANSFERRED_PRESENCE_ENTRIES_PER_FRAME_CHARGED_TO_CLIENT,
     );
     await lists.write(did, mode, change);

@@ -44,7 +44,7 @@ type Fields = {
   smartPasted: boolean;
 };
 
-const SHOW_NOTICE_ABOUT_PASTED_PHRASE_FOR_MS = 3_000;
+const SHOW_SUCCESS_ON_PASTE_BUTTON_FOR_MS = 3_000;
 
 export type VaultGateState = ReturnType<typeof useVaultGate>;
 
@@ -87,7 +87,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     if (!smartPasted) return;
     const timer = setTimeout(
       () => setFields((old) => ({ ...old, smartPasted: false })),
-      SHOW_NOTICE_ABOUT_PASTED_PHRASE_FOR_MS,
+      SHOW_SUCCESS_ON_PASTE_BUTTON_FOR_MS,
     );
     return () => clearTimeout(timer);
   }, [smartPasted]);

@@ -18,7 +18,7 @@ const MIN_RECOVERY_WORDS_THAT_KEEP_QUESTION_ON_DEVICE = 8;
  * Words that occur in any sentence, or that people write between recovery words ("the first word is ..."). The search for a part of a
  * recovery phrase skips them.
  */
-const COMMON_WORDS_NOT_COUNTED_AS_RECOVERY_WORDS = new Set([
+const COMMON_WORDS_SKIPPED_BETWEEN_RECOVERY_WORDS = new Set([
   ...['the', 'and', 'but', 'for', 'with', 'are', 'was', 'not', 'that', 'this', 'what', 'when', 'then', 'next', 'last'],
   ...['you', 'your', 'can', 'will', 'have', 'all', 'word', 'number', 'first', 'second', 'third', 'fourth', 'fifth'],
   ...['sixth', 'seventh', 'eighth', 'ninth', 'tenth', 'eleventh', 'twelfth', 'one', 'two', 'three', 'four', 'five'],
@@ -40,7 +40,7 @@ export async function mayLeaveDevice(question: string): Promise<boolean> {
       const part = row.slice(Math.max(0, end - length + 1), end + 1);
       return part.length === length && part.filter((word) => !known.has(word)).length <= mostUnknown;
     });
-  const telling = words.filter((word) => word.length > 2 && !COMMON_WORDS_NOT_COUNTED_AS_RECOVERY_WORDS.has(word));
+  const telling = words.filter((word) => word.length > 2 && !COMMON_WORDS_SKIPPED_BETWEEN_RECOVERY_WORDS.has(word));
   return (
     !hasSequence(words, RECOVERY_PHRASE_WORD_COUNT, MAX_TYPOS_IN_DETECTED_RECOVERY_PHRASE) &&
     !hasSequence(telling, MIN_RECOVERY_WORDS_THAT_KEEP_QUESTION_ON_DEVICE, 0)

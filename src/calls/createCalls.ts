@@ -33,7 +33,7 @@ export { connectCallsToDevice } from './connectCallsToDevice';
 
 export const CALL_RING_TIMEOUT_MS = 45_000;
 const CONNECT_TIMEOUT_AFTER_CALL_ACCEPTED_MS = 25_000;
-const PAUSE_BETWEEN_THE_TWO_HANGUP_SIGNALS_MS = 60;
+const REPEAT_HANGUP_SIGNAL_AFTER_MS = 60;
 const MAX_ICE_CANDIDATES_KEPT_BEFORE_ANSWERING = 200;
 /** Signing out waits at most this long until the other person is told that the call has ended. */
 const MAX_SIGN_OUT_DELAY_FOR_HANGUP_SIGNAL_MS = 1_000;
@@ -317,7 +317,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     if (!call) return;
     const action = ui()?.phase === 'outgoing' ? 'cancel' : 'hangup';
     void call.send({ action });
-    setTimeout(() => void call.send({ action }), PAUSE_BETWEEN_THE_TWO_HANGUP_SIGNALS_MS);
+    setTimeout(() => void call.send({ action }), REPEAT_HANGUP_SIGNAL_AFTER_MS);
     finish(call, action);
   }
 

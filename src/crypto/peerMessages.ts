@@ -27,7 +27,7 @@ const [LOOKUP_BACKOFF_BASE_MS, MAX_LOOKUP_BACKOFF_MS] = [1_000, 600_000];
  * The last retry of a key lookup begins at most this long after the first attempt, because the page waits only 30 s and
  * one attempt can take 16 s.
  */
-const STOP_PUBLIC_KEY_LOOKUP_RETRIES_AFTER_MS = 12_000;
+const LAST_PUBLIC_KEY_LOOKUP_RETRY_STARTS_WITHIN_MS = 12_000;
 /** With fewer one-time prekeys than this, the page publishes a new key bundle. */
 const PUBLISH_KEYS_IF_DEVICE_HAS_FEWER_PREKEYS_THAN = 20;
 
@@ -55,7 +55,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     let failure: unknown;
     for (
       let tries = known ? 1 : MAX_PUBLIC_KEY_LOOKUP_ATTEMPTS;
-      tries && clock.now() - began <= STOP_PUBLIC_KEY_LOOKUP_RETRIES_AFTER_MS;
+      tries && clock.now() - began <= LAST_PUBLIC_KEY_LOOKUP_RETRY_STARTS_WITHIN_MS;
       tries--
     ) {
       try {

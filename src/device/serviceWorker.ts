@@ -26,7 +26,7 @@ const FIND_APP_UPDATE_TIMEOUT_MS = 30_000;
 /**
  * How long the first attempt to reload the page with a new build may take. Each further attempt may take twice as long as the one before.
  */
-const FIRST_ATTEMPT_TO_RELOAD_UPDATED_APP_TIMEOUT_MS = 5_000;
+const FIRST_RETRY_DELAY_FOR_RELOADING_UPDATED_APP_MS = 5_000;
 /**
  * If the new build was not found, the app looks for it again after this pause. The pause doubles each time, because many people may be
  * updating from the same gateway at the same time.
@@ -173,7 +173,7 @@ export async function fetchNewBuild(build: string, onShare: (share: number) => v
  */
 export async function reloadWithNewBuild(): Promise<void> {
   // Wait longer after each attempt to reload the page, because it may just be loading slowly.
-  for (let timeoutMs = FIRST_ATTEMPT_TO_RELOAD_UPDATED_APP_TIMEOUT_MS; ; timeoutMs *= 2) {
+  for (let timeoutMs = FIRST_RETRY_DELAY_FOR_RELOADING_UPDATED_APP_MS; ; timeoutMs *= 2) {
     const url = new URL(location.href);
     url.searchParams.set('_hv_upd', String(Date.now()));
     location.replace(url);

@@ -43,12 +43,15 @@ export type FromWorker =
   | { type: 'OPEN_CALL'; chatWith: string }
   | { type: 'OPEN_CHAT' | 'DECLINE_CALL'; chatWith: string };
 
-export const MESSAGE_NOTIFICATION_TAG = 'halvex-msg';
-export const CALL_NOTIFICATION_TAG_PREFIX = 'halvex-call-';
+export const MESSAGE_NOTIFICATION_TAG_PREFIX_BEFORE_CHAT_ID = 'halvex-msg';
+export const CALL_NOTIFICATION_TAG_PREFIX_BEFORE_CALLER_ID = 'halvex-call-';
 
 /** The tag of the notification about new messages in a conversation. A newer notification with the same tag replaces the older one. */
-export const messageTag = (thread: string): string => `${MESSAGE_NOTIFICATION_TAG}-${thread.trim().toLowerCase()}`;
-export const callTag = (caller: string): string => CALL_NOTIFICATION_TAG_PREFIX + caller.trim().toLowerCase();
+export const messageTag = (thread: string): string =>
+  `${MESSAGE_NOTIFICATION_TAG_PREFIX_BEFORE_CHAT_ID}-${thread.trim().toLowerCase()}`;
+export const callTag = (caller: string): string =>
+  CALL_NOTIFICATION_TAG_PREFIX_BEFORE_CALLER_ID + caller.trim().toLowerCase();
 export const isMessageTag = (tag: string): boolean =>
-  tag === MESSAGE_NOTIFICATION_TAG || tag.startsWith(`${MESSAGE_NOTIFICATION_TAG}-`);
-export const isCallTag = (tag: string): boolean => tag.startsWith(CALL_NOTIFICATION_TAG_PREFIX);
+  tag === MESSAGE_NOTIFICATION_TAG_PREFIX_BEFORE_CHAT_ID ||
+  tag.startsWith(`${MESSAGE_NOTIFICATION_TAG_PREFIX_BEFORE_CHAT_ID}-`);
+export const isCallTag = (tag: string): boolean => tag.startsWith(CALL_NOTIFICATION_TAG_PREFIX_BEFORE_CALLER_ID);

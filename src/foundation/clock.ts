@@ -16,7 +16,7 @@ import type { Time } from './records';
 /** Jumps of the device's clock that are smaller than this are ignored, because they may be corrections by the system. */
 const IGNORE_DEVICE_CLOCK_JUMPS_BELOW_MS = 1_000;
 const MAX_WAIT_FOR_TIME_FROM_GATEWAY_MS = 3_000;
-const DEVICE_CLOCK_MAY_DIFFER_FROM_GATEWAY_BY_MS = 15 * 60_000;
+const TIME_IS_CERTAIN_IF_POSSIBLE_ERROR_BELOW_MS = 15 * 60_000;
 /** The stored correction of the device's clock is only written again if it has changed by at least this much. */
 const MIN_CLOCK_CORRECTION_CHANGE_TO_STORE_MS = 200;
 
@@ -55,7 +55,7 @@ export function createSharedClock() {
   const exactNow = () =>
     lastAnswer ? lastAnswer.time + performance.now() - lastAnswer.at + jumpMs() : Date.now() + (readCorrection() ?? 0);
   const isKnown = () => lastAnswer !== null && !jumpMs();
-  const isSure = () => isKnown() && lastAnswer!.doubtMs < DEVICE_CLOCK_MAY_DIFFER_FROM_GATEWAY_BY_MS;
+  const isSure = () => isKnown() && lastAnswer!.doubtMs < TIME_IS_CERTAIN_IF_POSSIBLE_ERROR_BELOW_MS;
   const now = () => Math.floor(exactNow());
 
   function onKnown(listener: () => void): () => void {
@@ -111,8 +111,8 @@ export function createSharedClock() {
         const latest = ts + at - askedAt;
         const guess = exactNow();
         const agrees = (time: number) =>
-          time > ts - DEVICE_CLOCK_MAY_DIFFER_FROM_GATEWAY_BY_MS &&
-          time < latest + DEVICE_CLOCK_MAY_DIFFER_FROM_GATEWAY_BY_MS;
+          time > ts - TIME_IS_CERTAIN_IF_POSSIBLE_ERROR_BELOW_MS &&
+          time < latest + TIME_IS_CERTAIN_IF_POSSIBLE_ERROR_BELOW_MS;
         // If the gateway says that its own clock may be wrong, the time that it sent is only confirmed if it agrees with one of these: the
         // time that this device has used so far, that time without the jump of the device's clock, or the device's clock.
         const isConfirmed = !isDoubted || [guess, guess - jumpMs(), Date.now()].some(agrees);
@@ -129,7 +129,7 @@ export function createSharedClock() {
           Math.abs(correction - (readCorrection() ?? Number.POSITIVE_INFINITY)) >
           MIN_CLOCK_CORRECTION_CHANGE_TO_STORE_MS;
         if (isNews && (isConfirmed || hasHeardSure)) writeLocalJson('halvex_clock_correction_v1', correction);
-        if (wasKnown && Math.abs(time - guess) < DEVICE_CLOCK_MAY_DIFFER_FROM_GATEWAY_BY_MS) return;
+        if (wasKnown && Math.abs(time - guess) < TIME_IS_CERTAIN_IF_POSSIBLE_ERROR_BELOW_MS) return;
         whenAnswered = null;
         for (const tell of [...listeners]) tell();
       };

@@ -3,7 +3,7 @@ import { fromBase64, sha256HexAsync } from '../foundation/bytes';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import type { GatewayPorts, Undo } from './gatewayPorts';
 
-const UPLOAD_ANSWER_TIMEOUT_MS = 25_000;
+const RETRY_UNANSWERED_UPLOAD_AFTER_MS = 25_000;
 const MAX_UPLOAD_RETRIES_AFTER_TIMEOUT = 2;
 const MAX_UPLOAD_RETRIES_AFTER_RATE_LIMIT = 3;
 const UPLOAD_PAUSE_AFTER_RATE_LIMIT_MS = 1_200;
@@ -70,7 +70,7 @@ export function createGatewayBlobPipeline({ send, isReady, isSending, setTimer }
         blobQueue.unshift(job);
       } else job.reject(timedOut());
       pump();
-    }, UPLOAD_ANSWER_TIMEOUT_MS);
+    }, RETRY_UNANSWERED_UPLOAD_AFTER_MS);
   }
 
   /**

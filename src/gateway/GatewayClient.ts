@@ -40,7 +40,7 @@ export type { AuthSigner } from './GatewayEventParser';
 export type { GatewayRole } from './GatewayProxyCoordinator';
 export type { GatewayCallbacks, MailboxFullNotice, OfflineQueuedNotice } from './gatewayCallbacks';
 
-const MAX_WAIT_FOR_GATEWAY_LOGIN_MS = 4_000;
+const DEFAULT_MAX_WAIT_FOR_GATEWAY_LOGIN_MS = 4_000;
 
 const METHOD_NAME_BY_REQUEST: Record<ConnectionRequest['kind'], string> = {
   relay: 'sendEnvelope',
@@ -195,7 +195,7 @@ export class GatewayClient {
     return this.isFollowerProxy ? this.hasJoined && this.proxy.isLeaderReady() : this.connection.isReady();
   }
 
-  waitForAuth(timeoutMs = MAX_WAIT_FOR_GATEWAY_LOGIN_MS): Promise<boolean> {
+  waitForAuth(timeoutMs = DEFAULT_MAX_WAIT_FOR_GATEWAY_LOGIN_MS): Promise<boolean> {
     return this.isFollowerProxy ? Promise.resolve(this.isReady()) : this.connection.waitForAuth(timeoutMs);
   }
 

@@ -18,7 +18,7 @@ const GATEWAY_ANSWER_TIMEOUT_AFTER_WAKE_UP_MS = 1_500;
  * dead.
  */
 const HEARTBEAT_COUNTS_AS_UNANSWERED_AFTER_MS = 1_000;
-const SWITCH_GATEWAY_FROM_RECONNECT_ATTEMPT = 3;
+const SWITCH_FROM_REFUSING_GATEWAY_AT_RECONNECT_ATTEMPT = 3;
 
 export type ReconnectHost = {
   getSocketReadyState(): number | null;
@@ -148,7 +148,7 @@ export function createGatewayReconnectController(
     scheduleReconnect(reconnect: () => void, wasSilent = false) {
       const delayMs = nextReconnectDelayMs();
       if (!shouldReconnect) return;
-      if ((wasSilent || reconnectAttempt >= SWITCH_GATEWAY_FROM_RECONNECT_ATTEMPT) && isOnline())
+      if ((wasSilent || reconnectAttempt >= SWITCH_FROM_REFUSING_GATEWAY_AT_RECONNECT_ATTEMPT) && isOnline())
         host.onRoamingCandidateRequired();
       start('reconnect', delayMs, () => {
         const state = host.getSocketReadyState();

@@ -20,12 +20,12 @@ import type { GatewayAction } from './wire';
  */
 const MAX_CHARACTERS_PER_FRAME_TO_GATEWAY = 2_000_000;
 /** The time limit for opening the socket. The login that follows has the same limit. */
-const GATEWAY_CONNECT_OR_LOGIN_TIMEOUT_MS = 15_000;
+const GATEWAY_CONNECT_TIMEOUT_AND_LOGIN_TIMEOUT_MS = 15_000;
 /**
  * The time limit for opening the socket if the client knows other gateways to try. Each failure extends the limit, because perhaps the
  * network is just slow.
  */
-const CONNECT_TIMEOUT_IF_OTHER_GATEWAYS_KNOWN_MS = 5_000;
+const MIN_CONNECT_TIMEOUT_IF_OTHER_GATEWAYS_KNOWN_MS = 5_000;
 
 export function createGatewayConnection(
   homeUrl: string,
@@ -199,7 +199,7 @@ export function createGatewayConnection(
     reconnect.scheduleReconnect(connect, wasSilent);
   }
 
-  function limitLogin(limitMs = GATEWAY_CONNECT_OR_LOGIN_TIMEOUT_MS) {
+  function limitLogin(limitMs = GATEWAY_CONNECT_TIMEOUT_AND_LOGIN_TIMEOUT_MS) {
     stopLoginTimer?.();
     stopLoginTimer = ports.setTimer(() => {
       console.warn(`[GatewayClient] no login within ${limitMs / 1_000} s`);
@@ -210,10 +210,10 @@ export function createGatewayConnection(
   const openLimitMs = () =>
     pool.hasOthers()
       ? Math.min(
-          GATEWAY_CONNECT_OR_LOGIN_TIMEOUT_MS,
-          CONNECT_TIMEOUT_IF_OTHER_GATEWAYS_KNOWN_MS * (1 + pool.failuresOf(url)),
+          GATEWAY_CONNECT_TIMEOUT_AND_LOGIN_TIMEOUT_MS,
+          MIN_CONNECT_TIMEOUT_IF_OTHER_GATEWAYS_KNOWN_MS * (1 + pool.failuresOf(url)),
         )
-      : GATEWAY_CONNECT_OR_LOGIN_TIMEOUT_MS;
+      : GATEWAY_CONNECT_TIMEOUT_AND_LOGIN_TIMEOUT_MS;
 
   function connect() {
     if (isDisposed || isResting) return;

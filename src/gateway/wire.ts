@@ -122,7 +122,7 @@ export type GatewayEvent =
   | { event: 'MAILBOX_FULL'; recipient_did: Did; dropped: number; stored: boolean };
 
 /** Exact texts by which the gateway refuses an upload for good: the sender's storage is used up, or the gateway's disk is full. */
-export const UPLOAD_REFUSAL_REASONS = {
+export const UPLOAD_REFUSAL_TEXTS_IF_STORAGE_IS_FULL = {
   ofSender: 'your room for files is used up',
   ofGateway: 'the gateway has no room left',
 } as const;

@@ -52,7 +52,7 @@ import {
  * Limits the groups to which one stranger can add the user, because each group takes a row in the chat list, and its log is read after
  * every login.
  */
-const MAX_UNANSWERED_GROUP_INVITATIONS_FROM_EACH_STRANGER = 20;
+const MAX_GROUPS_SHOWN_PER_STRANGER_UNTIL_USER_WRITES_THERE = 20;
 /**
  * The app asks the user before it loads the very long log of a stranger's group. It asks about no more groups than this at the same time.
  */
@@ -147,7 +147,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     const { broughtBy } = entry;
     if (!isUnanswered(entry) || !broughtBy || isConfirmedPeer(store.get(), broughtBy)) return false;
     const isTheirs = (one: GroupEntry) => one.user.is === 'member' && isUnanswered(one) && one.broughtBy === broughtBy;
-    return entries.all().filter(isTheirs).length >= MAX_UNANSWERED_GROUP_INVITATIONS_FROM_EACH_STRANGER;
+    return entries.all().filter(isTheirs).length >= MAX_GROUPS_SHOWN_PER_STRANGER_UNTIL_USER_WRITES_THERE;
   }
 
   /**

@@ -13,7 +13,7 @@ import { messagesOf } from '../messaging/conversations';
 /** Looks up at most 200 names a minute. The gateway answers 300 lookups a minute, and other parts of the app need some of them. */
 const GROUP_MEMBER_NAMES_LOOKED_UP_PER_BATCH = 20;
 const GROUP_MEMBER_NAME_LOOKUP_BATCH_INTERVAL_MS = 6_000;
-const FAILED_GROUP_MEMBER_NAME_LOOKUP_RETRY_DELAY_MS = 60_000;
+const MIN_DELAY_BEFORE_RETRYING_MEMBER_NAME_LOOKUP_MS = 60_000;
 
 /**
  * The people whose names may be on the screen: the last writer in each group of the chat list, and everybody in the groups that are open.
@@ -70,7 +70,7 @@ export function nameStrangers({ store, services }: App): () => void {
     try {
       return (await services.quorIdService.handleOf(did))?.nickname;
     } catch {
-      setTimeout(() => asked.delete(did), FAILED_GROUP_MEMBER_NAME_LOOKUP_RETRY_DELAY_MS);
+      setTimeout(() => asked.delete(did), MIN_DELAY_BEFORE_RETRYING_MEMBER_NAME_LOOKUP_MS);
       return undefined;
     }
   }

@@ -13,7 +13,7 @@ const CHECK_FOR_APP_UPDATES_EVERY_MS = 30 * 60_000;
 /** At this interval, the app tries again if downloading a newer version has failed. */
 const APP_UPDATE_DOWNLOAD_RETRY_INTERVAL_MS = 5 * 60_000;
 /** The shortest time between two checks for updates, however often the user comes back to the page. */
-const MIN_INTERVAL_BETWEEN_APP_UPDATE_CHECKS_MS = 60_000;
+const MIN_INTERVAL_BETWEEN_ROUTINE_APP_UPDATE_CHECKS_MS = 60_000;
 const FIRST_APP_UPDATE_CHECK_DELAY_MS = 3_000;
 
 type Deps = {
@@ -63,7 +63,8 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
    * had dismissed it. If the check fails, nothing changes, and `getLastCheckError` has the reason.
    */
   async function checkUpdate(force = false, ignoreDismissed = false): Promise<VersionRecord | null> {
-    if (!force && now() - lastCheckedTime < MIN_INTERVAL_BETWEEN_APP_UPDATE_CHECKS_MS) return found.get().update;
+    if (!force && now() - lastCheckedTime < MIN_INTERVAL_BETWEEN_ROUTINE_APP_UPDATE_CHECKS_MS)
+      return found.get().update;
     lastCheckedTime = now();
     lastCheckError = null;
     lookForNewWorker();

@@ -94,7 +94,7 @@ const MAX_WRITER_CLOCK_LEAD_IN_RESENT_EDITS_MS = 1_000;
  * wait for a restart of the gateway and change what they wrote months ago. The limit is a week, because the gateway's clock may be wrong by
  * days.
  */
-const ACCEPT_LATE_EDITS_UP_TO_MESSAGE_AGE_IF_GATEWAY_CLOCK_UNSURE_MS = 7 * 86_400_000;
+const MAX_AGE_OF_MESSAGES_CHANGEABLE_WHILE_GATEWAY_DOUBTS_CLOCK_MS = 7 * 86_400_000;
 
 /**
  * Whether an edit or unsending came within its time limit. Writer and readers compare the same two times: when the gateway accepted the
@@ -108,7 +108,7 @@ const isChangeInTime = (control: Of<'recall' | 'edit'>, arrival: Arrival, state:
   // If the gateway doubted its clock when it accepted this edit or unsending, its time of acceptance may be days ahead. So use this
   // device's present time if that is earlier.
   const isRecent =
-    Math.min(arrival.relayedAt, sharedNow()) < sentAt + ACCEPT_LATE_EDITS_UP_TO_MESSAGE_AGE_IF_GATEWAY_CLOCK_UNSURE_MS;
+    Math.min(arrival.relayedAt, sharedNow()) < sentAt + MAX_AGE_OF_MESSAGES_CHANGEABLE_WHILE_GATEWAY_DOUBTS_CLOCK_MS;
   const takenAt = arrival.delivery.is_doubted && isRecent ? 0 : arrival.relayedAt;
   const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
   if (isOpen(sentAt, Math.max(takenAt, sentAt))) return true;

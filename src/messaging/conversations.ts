@@ -181,7 +181,7 @@ export const setOutgoingStatus = (
     return withRow(messages, messages.indexOf(message), { ...message, status: known ?? next, reported: undefined });
   });
 
-const MARK_INTERRUPTED_MESSAGE_AS_FAILED_AFTER_MS = 60_000;
+const MARK_MESSAGE_IN_NO_OUTBOX_AS_FAILED_AFTER_MS = 60_000;
 
 /**
  * Marks messages of the user as failed if a reload interrupted their sending and they are in no outbox. `waiting`: the ids of all messages
@@ -197,7 +197,7 @@ export function failLostSends(
     status === 'sending' &&
     !waiting.has(id) &&
     !waiting.has(claimedId) &&
-    now - id > MARK_INTERRUPTED_MESSAGE_AS_FAILED_AFTER_MS;
+    now - id > MARK_MESSAGE_IN_NO_OUTBOX_AS_FAILED_AFTER_MS;
   let result = conversations;
   for (const [did, messages] of Object.entries(conversations))
     for (const message of messages) if (isLost(message)) result = setOutgoingStatus(result, did, message.id, 'failed');

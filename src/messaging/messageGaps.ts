@@ -22,12 +22,12 @@ import type { ChatMessage, Did, GroupId, MessageId, Time } from '../foundation/r
 import { type Gap, isInGap, readGap } from '../protocol/controls/messageControls';
 import { sharedIdOf } from './messageReducers';
 
-const MISSING_MESSAGES_STORAGE_KEY_PREFIX = 'halvex_due_receipts_v1' satisfies LocalKey;
+const MISSING_MESSAGES_DETECTION_STORAGE_KEY_PREFIX = 'halvex_due_receipts_v1' satisfies LocalKey;
 /** How many ids of received messages are kept for each friend. */
 const REMEMBERED_RECEIVED_MESSAGE_IDS_PER_FRIEND = 100;
 /** How many gaps of missing messages are kept for each writer. If there are more, the two oldest are joined. */
 const MAX_RANGES_OF_MISSING_MESSAGES_PER_WRITER = 30;
-const REQUEST_MISSING_MESSAGES_AGAIN_AFTER_MS = 86_400_000;
+const MIN_INTERVAL_BETWEEN_REPEATED_MISSING_MESSAGE_REQUESTS_MS = 86_400_000;
 /** How many ids of received messages are kept for each member of a group. Lower than for a friend, because a group has many members. */
 const REMEMBERED_RECEIVED_MESSAGE_IDS_PER_GROUP_MEMBER = 10;
 const REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION = 30;
@@ -61,7 +61,7 @@ type BlockedMessages = { ids: readonly MessageId[]; stretches: readonly Gap[] };
  * are accepted.
  */
 type LostChanges = { takenAt: readonly Time[]; until?: Time };
-const MAX_REMEMBERED_LOST_EDITS_PER_WRITER = 30;
+const LOST_EDITS_REMEMBERED_PER_WRITER_TO_ACCEPT_RESENT_ONES = 30;
 const ACCEPT_RESENT_EDITS_AFTER_NEW_SESSION_FOR_MS = 86_400_000;
 /**
  * For how long the writer's app may have been offline before it sends lost edits again. Without this limit, a writer could first send an
@@ -81,7 +81,7 @@ export function readReceiptKey(key: string): { peerDid: Did; groupId?: GroupId }
 }
 
 type Kind = 'left' | 'came' | 'unseen' | 'refused' | 'lost changes';
-const nameOf = (kind: Kind, did: string) => `${MISSING_MESSAGES_STORAGE_KEY_PREFIX}:${kind}:${did}` as const;
+const nameOf = (kind: Kind, did: string) => `${MISSING_MESSAGES_DETECTION_STORAGE_KEY_PREFIX}:${kind}:${did}` as const;
 
 /**
  * The newest message id in a record of the local storage. The id of a message is the time when it was written, so this tells how old the
@@ -249,7 +249,11 @@ export function writersToAsk(now: Time): { from: string; latest: MessageId }[] {
   return localNames(start).flatMap((name) => {
     const from = name.slice(start.length);
     const came = readReceived(from);
-    if (!came.gaps.length || Math.abs(now - (came.askedAt ?? 0)) < REQUEST_MISSING_MESSAGES_AGAIN_AFTER_MS) return [];
+    if (
+      !came.gaps.length ||
+      Math.abs(now - (came.askedAt ?? 0)) < MIN_INTERVAL_BETWEEN_REPEATED_MISSING_MESSAGE_REQUESTS_MS
+    )
+      return [];
     writeRecord('came', from, { ...came, askedAt: now });
     return [{ from, latest: Math.max(...came.known) }];
   });
@@ -355,7 +359,7 @@ export const isMissing = (from: string, id: MessageId): boolean => isInGap(readR
 
 const readLostChanges = (from: string): LostChanges => {
   const { takenAt, until } = readFields(readLocalJson(nameOf('lost changes', from))) ?? {};
-  return { takenAt: readIds(takenAt, MAX_REMEMBERED_LOST_EDITS_PER_WRITER), until: readTime(until) };
+  return { takenAt: readIds(takenAt, LOST_EDITS_REMEMBERED_PER_WRITER_TO_ACCEPT_RESENT_ONES), until: readTime(until) };
 };
 /**
  * The times at which the gateway accepted those edits and unsendings that this device could not decrypt. Empty once the time in which the
@@ -374,7 +378,7 @@ export function noteLostChange(from: string, at: Time, isDoubted = false): void 
   // Note each edit that cannot be decrypted only once: an envelope that the gateway keeps for another device arrives again at each login.
   if (!known.includes(takenAt))
     writeRecord('lost changes', from, {
-      takenAt: [...known, takenAt].slice(-MAX_REMEMBERED_LOST_EDITS_PER_WRITER),
+      takenAt: [...known, takenAt].slice(-LOST_EDITS_REMEMBERED_PER_WRITER_TO_ACCEPT_RESENT_ONES),
     });
 }
 /**

@@ -8,7 +8,7 @@ import { MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS, type SendingDetails } from '../p
  */
 const MIN_MESSAGE_ID_THAT_IS_A_TIMESTAMP = 1e9;
 /** If a message was sent long after it was written, it is sorted by the time of sending, minus this delay. */
-const SORT_DELAYED_MESSAGE_BY_SENDING_TIME_MINUS_MS = 5_000;
+const SORT_MESSAGE_SENT_LATE_BY_SENDING_TIME_MINUS_MS = 5_000;
 
 /**
  * The time by which the writer and all readers sort a message. Usually this is its id, which is the time at which it was written. For a
@@ -16,7 +16,7 @@ const SORT_DELAYED_MESSAGE_BY_SENDING_TIME_MINUS_MS = 5_000;
  * writer's app sends this time with the message, because writer and readers may know different times of acceptance by the gateway.
  */
 export const placeOf = (id: MessageId, leftAt: Time): Time =>
-  Math.max(id, leftAt - SORT_DELAYED_MESSAGE_BY_SENDING_TIME_MINUS_MS);
+  Math.max(id, leftAt - SORT_MESSAGE_SENT_LATE_BY_SENDING_TIME_MINUS_MS);
 
 /**
  * The time by which a message is sorted once the gateway has accepted it. If the gateway accepted it long after it was sent, the message
@@ -24,7 +24,7 @@ export const placeOf = (id: MessageId, leftAt: Time): Time =>
  */
 export const placeTaken = (place: Time, takenAt: Time): Time =>
   takenAt - place > MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS
-    ? takenAt - 2 * SORT_DELAYED_MESSAGE_BY_SENDING_TIME_MINUS_MS
+    ? takenAt - 2 * SORT_MESSAGE_SENT_LATE_BY_SENDING_TIME_MINUS_MS
     : Math.min(place, takenAt);
 
 type Placed = Pick<ChatMessage, 'id' | 'claimedId' | 'causalEntry'>;

@@ -11,7 +11,7 @@ import type { MomentNotice } from './momentsState';
 const MAX_STORED_POSTS_OF_USER_OR_ALL_FRIENDS = 300;
 const MAX_STORED_FEED_NOTICES = 100;
 /** The most characters that all stored posts may have together. Browsers allow about five million for the whole app. */
-export const MAX_CHARS_OF_ALL_STORED_POSTS = 1_500_000;
+export const DELETE_FRIENDS_POSTS_IF_FEED_EXCEEDS_CHARS = 1_500_000;
 const MAX_CHARS_OF_ALL_STORED_FEED_NOTICES = 300_000;
 /**
  * The posts, comments or notices of one person may fill this share of the storage space. If the storage is full, data that exceeds
@@ -19,7 +19,7 @@ const MAX_CHARS_OF_ALL_STORED_FEED_NOTICES = 300_000;
  */
 const MAX_FEED_STORAGE_SHARE_PER_PERSON_IF_FULL = 1 / 3;
 /** This share of the storage space is reserved for the newest posts of friends, even if the user's own posts are large. */
-const FEED_STORAGE_SHARE_RESERVED_FOR_FRIENDS = 1 / 10;
+const FEED_STORAGE_SHARE_OF_FRIENDS_POSTS_DELETED_LAST = 1 / 10;
 
 const newestFirst = <T extends { createdAt: number }>(list: readonly T[]) =>
   [...list].sort((a, b) => b.createdAt - a.createdAt);
@@ -156,7 +156,7 @@ export function fitPosts(posts: readonly MomentPost[], me: Did, room: number): r
 
   const words = posts.flatMap(({ comments }) => comments).filter(isOfOthers);
   dropCommentsOrLikes('comments', splitByShare(words, room, { ...byAuthor, sizeOf }).beyond);
-  dropPosts(FEED_STORAGE_SHARE_RESERVED_FOR_FRIENDS);
+  dropPosts(FEED_STORAGE_SHARE_OF_FRIENDS_POSTS_DELETED_LAST);
   dropCommentsOrLikes('likes', oldest('likes'));
   dropCommentsOrLikes('comments', oldest('comments'));
   dropPosts(0);

@@ -51,10 +51,10 @@ import { withoutDeleted } from './withoutDeleted';
 /** A friend's requests for the user's posts are answered at most this often. */
 const IGNORE_REPEATED_FEED_REQUESTS_OF_FRIEND_FOR_MS = 5_000;
 /** Friends who are offline are asked for their posts at most this often, because each request takes space in their mailbox. */
-const MIN_INTERVAL_OF_FEED_REQUESTS_TO_OFFLINE_FRIEND_MS = 3_600_000;
+const MIN_AUTOMATIC_FEED_REQUEST_INTERVAL_PER_OFFLINE_FRIEND_MS = 3_600_000;
 const LAST_FEED_REQUEST_TIMES_STORAGE_KEY = 'halvex_moments_asked_v1';
 /** Limits the size of the answer to a friend who requests posts. A longer answer would keep a slow connection busy for a long time. */
-const MAX_CHARS_PER_ANSWER_TO_FEED_REQUEST = 200_000;
+const OMIT_OLDER_POSTS_FROM_FEED_ANSWER_ABOVE_CHARS = 200_000;
 const MAX_FRIENDS_ASKED_FOR_POSTS_IN_PARALLEL = 6;
 
 export type MomentDraft = {
@@ -180,7 +180,7 @@ export function createMomentsActions(deps: Deps) {
 
   /** The posts that a friend may see, with their newest likes and comments, because receivers accept only a limited number. */
   function answerFor(viewer: Did, since: number): MomentPost[] {
-    let room = MAX_CHARS_PER_ANSWER_TO_FEED_REQUEST;
+    let room = OMIT_OLDER_POSTS_FROM_FEED_ANSWER_ABOVE_CHARS;
     return services.momentsStore
       .getVisiblePostsForPeer(viewer, since, MAX_POSTS_SENT_PER_FEED_REQUEST)
       .filter(isShareable)
@@ -353,7 +353,7 @@ export function createMomentsActions(deps: Deps) {
       const { presenceByDid } = store.get();
       const isDue = ({ did }: Contact) =>
         isContactOnline({ did }, presenceByDid) ||
-        now() - (asked[normalizeDid(did)] ?? 0) >= MIN_INTERVAL_OF_FEED_REQUESTS_TO_OFFLINE_FRIEND_MS;
+        now() - (asked[normalizeDid(did)] ?? 0) >= MIN_AUTOMATIC_FEED_REQUEST_INTERVAL_PER_OFFLINE_FRIEND_MS;
       const dids = selectFriends(store.get())
         .filter((friend) => isWanted || isDue(friend))
         .map(({ did }) => normalizeDid(did));

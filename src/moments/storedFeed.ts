@@ -6,7 +6,7 @@ import { DELETED_POSTS_AND_COMMENTS_STORAGE_KEY, readDeletedMoments } from '../m
 import { readMediaDescriptor } from '../protocol/media';
 import { parseStoredMoment } from '../protocol/moments';
 import type { Feed } from './feedChanges';
-import { fitPosts, jsonOf, MAX_CHARS_OF_ALL_STORED_POSTS, newestNotices, newestPosts } from './feedLimits';
+import { DELETE_FRIENDS_POSTS_IF_FEED_EXCEEDS_CHARS, fitPosts, jsonOf, newestNotices, newestPosts } from './feedLimits';
 import { COVER_PICTURE_THEMES, emptyMoments, type MomentNotice, type MomentsProfile } from './momentsState';
 
 const MOMENTS_POSTS_STORAGE_KEY = 'halvex_moments_posts_v1';
@@ -17,7 +17,7 @@ const MOMENTS_PROFILE_STORAGE_KEY = 'halvex_moments_profile_v1';
  * The app stores the feed's posts and notices as two lists. With each list, it stores the ids of this many of the latest changes, so that a
  * tab recognises which of its own changes are in the list.
  */
-const MAX_FEED_CHANGE_IDS_STORED_FOR_OTHER_TABS = 50;
+const MAX_FEED_CHANGE_IDS_STORED_TO_DETECT_OVERWRITING = 50;
 /** If the browser refuses to store a list because it is too long, the next attempt stores only this share of the list. */
 const SHARE_OF_FEED_KEPT_PER_STORAGE_RETRY = 0.8;
 
@@ -116,19 +116,19 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
   }
 
   const withLatest = (key: keyof typeof texts, changes: readonly string[]) =>
-    [...new Set([...known[key], ...changes])].slice(-MAX_FEED_CHANGE_IDS_STORED_FOR_OTHER_TABS);
+    [...new Set([...known[key], ...changes])].slice(-MAX_FEED_CHANGE_IDS_STORED_TO_DETECT_OVERWRITING);
 
   function take<T>(key: keyof typeof texts, readItem: (entry: unknown) => T | null): T[] {
     texts[key] = read(key);
     const entries = parse(texts[key]);
     const { changes } = readFields(Array.isArray(entries) ? entries.at(-1) : null) ?? {};
-    known[key] = readList(changes, MAX_FEED_CHANGE_IDS_STORED_FOR_OTHER_TABS, readText) ?? [];
+    known[key] = readList(changes, MAX_FEED_CHANGE_IDS_STORED_TO_DETECT_OVERWRITING, readText) ?? [];
     return readList(entries, Number.POSITIVE_INFINITY, readItem) ?? [];
   }
 
   function putPosts(posts: Feed['posts'], me: Did, changes: readonly string[]): Feed['posts'] | null {
     const latest = withLatest(MOMENTS_POSTS_STORAGE_KEY, changes);
-    let kept = fitPosts(posts, me, MAX_CHARS_OF_ALL_STORED_POSTS);
+    let kept = fitPosts(posts, me, DELETE_FRIENDS_POSTS_IF_FEED_EXCEEDS_CHARS);
     for (;;) {
       const text = textOf(kept, latest);
       if (put(MOMENTS_POSTS_STORAGE_KEY, text, latest)) return kept;

@@ -10,7 +10,7 @@ import { type Account, postSubscription, postUnsubscribe } from './gatewayPush';
 
 const GOOGLE_PUSH_TOKEN_STORAGE_KEY = 'halvex_native_push_token_v1';
 /** The gateway refuses the device's push token until the login has finished. So the token is sent again at this interval. */
-const RETRY_SENDING_PUSH_TOKEN_TO_GATEWAY_AFTER_MS = 3_000;
+const RESEND_PUSH_TOKEN_REFUSED_BEFORE_LOGIN_AFTER_MS = 3_000;
 const MAX_ATTEMPTS_TO_SEND_PUSH_TOKEN_TO_GATEWAY = 4;
 
 type Permission = { receive: string };
@@ -41,7 +41,7 @@ export function createGooglePush(account: () => Account | null, native: NativeBr
       status = translate('push.fcmSynced');
       console.info('[NativePush] FCM token subscribed to gateway successfully');
     } else if (answer?.status === 401 && triesLeft > 1)
-      setTimeout(() => void subscribeToken(token, triesLeft - 1), RETRY_SENDING_PUSH_TOKEN_TO_GATEWAY_AFTER_MS);
+      setTimeout(() => void subscribeToken(token, triesLeft - 1), RESEND_PUSH_TOKEN_REFUSED_BEFORE_LOGIN_AFTER_MS);
     else status = translate('push.subscribeFail');
   }
 

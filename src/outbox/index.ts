@@ -13,7 +13,7 @@ declare module '../foundation/texts/catalogs' {
   }
 }
 
-const OUTBOX_RETRY_INTERVAL_MS = 15_000;
+const OUTBOX_CHECK_INTERVAL_MS = 15_000;
 
 /**
  * Shows the messages that have not reached the gateway yet. The app sends them automatically; the user can also have them sent now, or
@@ -25,7 +25,7 @@ export const outbox = {
     async () =>
     ({ store, services }) => ({
       start: () => [
-        every(OUTBOX_RETRY_INTERVAL_MS, () => {
+        every(OUTBOX_CHECK_INTERVAL_MS, () => {
           void services.messageOutbox.wakeWhenDue();
           services.messageOutbox.failLost().catch(() => undefined);
           // The tab that began to upload an attachment may have been closed. So every open tab regularly continues unfinished uploads, but

@@ -30,8 +30,12 @@ const cases = Number(CASES ?? 60);
  * Which part of a message these tests change at random: its text before encryption, the encrypted envelope, or a friend request, which is
  * never encrypted.
  */
-const RANDOMLY_CORRUPTED_MESSAGE_PARTS = [...Array<'text'>(8).fill('text'), 'sealed', 'open'] as const;
-type ChangedPart = (typeof RANDOMLY_CORRUPTED_MESSAGE_PARTS)[number];
+const CORRUPTED_TEXT_SEALED_ENVELOPE_OR_OPEN_FRIEND_REQUEST = [
+  ...Array<'text'>(8).fill('text'),
+  'sealed',
+  'open',
+] as const;
+type ChangedPart = (typeof CORRUPTED_TEXT_SEALED_ENVELOPE_OR_OPEN_FRIEND_REQUEST)[number];
 const CORRUPTED_MESSAGES_SENT_IN_PARALLEL = 20;
 const LONG_TEST_RUN_FAILS_IF_APP_FREEZES_LONGER_THAN_MS = 200;
 const TEST_TIMEOUT_MS = CASES ? 36_000_000 : 240_000;
@@ -268,7 +272,7 @@ test(
         shorten(bob);
         const before = protectedData(bob, writersSoFar);
         let sentTexts: string[] = [];
-        const way = chance.pick(RANDOMLY_CORRUPTED_MESSAGE_PARTS);
+        const way = chance.pick(CORRUPTED_TEXT_SEALED_ENVELOPE_OR_OPEN_FRIEND_REQUEST);
         const halt = await longestHalt(async () => {
           sentTexts = await Promise.all(
             Array.from({ length: CORRUPTED_MESSAGES_SENT_IN_PARALLEL }, () => sendOne(writer, way)),

@@ -1,11 +1,11 @@
 /** Shows notifications for pushes while no page is in front, and opens the app when the user taps one. */
 import {
-  CALL_NOTIFICATION_TAG_PREFIX,
+  CALL_NOTIFICATION_TAG_PREFIX_BEFORE_CALLER_ID,
   callTag,
   type FromWorker,
   isCallTag,
   isMessageTag,
-  MESSAGE_NOTIFICATION_TAG,
+  MESSAGE_NOTIFICATION_TAG_PREFIX_BEFORE_CHAT_ID,
   messageTag,
   type PushPayload,
 } from '../device/workerMessages';
@@ -184,10 +184,15 @@ export function createNotifications(deps: NotificationsDeps) {
         { action: 'accept', title: notif.accept[at] },
         { action: 'decline', title: notif.decline[at] },
       ];
-      const tag = senderDid ? callTag(senderDid) : `${CALL_NOTIFICATION_TAG_PREFIX}active`;
+      const tag = senderDid ? callTag(senderDid) : `${CALL_NOTIFICATION_TAG_PREFIX_BEFORE_CALLER_ID}active`;
       await show(title, { ...about, body, tag, data, actions, vibrate: [800, 300, 800, 300, 800] });
     } else
-      await show(title, { ...about, body, tag: senderDid ? messageTag(senderDid) : MESSAGE_NOTIFICATION_TAG, data });
+      await show(title, {
+        ...about,
+        body,
+        tag: senderDid ? messageTag(senderDid) : MESSAGE_NOTIFICATION_TAG_PREFIX_BEFORE_CHAT_ID,
+        data,
+      });
     await deps.setBadge()?.catch(() => undefined);
   }
 
@@ -196,7 +201,9 @@ export function createNotifications(deps: NotificationsDeps) {
     const at = column(await contacts.lookupLocale());
     await show('Tillwick', {
       body: (isCall ? notif.call : notif.newMessage)[at],
-      tag: isCall ? `${CALL_NOTIFICATION_TAG_PREFIX}active` : MESSAGE_NOTIFICATION_TAG,
+      tag: isCall
+        ? `${CALL_NOTIFICATION_TAG_PREFIX_BEFORE_CALLER_ID}active`
+        : MESSAGE_NOTIFICATION_TAG_PREFIX_BEFORE_CHAT_ID,
       ...{ icon: NOTIFICATION_ICON, badge: NOTIFICATION_ICON, renotify: isCall, requireInteraction: isCall },
     });
   }

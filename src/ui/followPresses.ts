@@ -75,7 +75,7 @@ function isMeant({ control, around, event: first }: Press, second: MouseEvent, r
 }
 
 const PRESS_EVENTS = ['pointerup', 'mousedown', 'mouseup', 'touchstart', 'touchend', 'click', 'dblclick'] as const;
-const KEYS_THAT_PRESS_BUTTONS = /^(Enter| |Escape)$/;
+const KEYS_THAT_PRESS_BUTTONS_ONCE_IF_HELD = /^(Enter| |Escape)$/;
 
 /**
  * Ignores the second press of a double click if it would hit something else than the user meant: a control that has just appeared there, or
@@ -176,7 +176,7 @@ export function followPresses(): () => void {
       heldKey = event;
       return;
     }
-    if (!KEYS_THAT_PRESS_BUTTONS.test(event.key) || event.isComposing) return;
+    if (!KEYS_THAT_PRESS_BUTTONS_ONCE_IF_HELD.test(event.key) || event.isComposing) return;
     event.stopImmediatePropagation();
     // If the user holds a key down in a text field or list, it may continue to write in the field or scroll the list.
     const goesOn = event.target === heldKey?.target && !heldKey?.defaultPrevented;

@@ -14,7 +14,7 @@ import { appLockPin, isSixDigits, paymentPin } from './storedPins';
 const APP_UNLOCKED_KEY: SessionKey = 'halvex_app_unlock_v1';
 const APP_UNLOCKED_UNTIL_KEY: LocalKey = 'halvex_app_unlock_until_v1';
 const APP_LOCK_BIOMETRICS_KEY: LocalKey = 'halvex_biometric_enabled_v1';
-const REOPEN_APP_WITHOUT_PIN_WITHIN_MS = 900_000;
+const REOPEN_APP_WITHOUT_PIN_AFTER_UNLOCK_FOR_MS = 900_000;
 
 /** Keeps the first 6 digits of what was typed into a PIN field. */
 export const sanitizePinInput = (text: string): string => text.replace(/[^0-9]/g, '').slice(0, 6);
@@ -27,7 +27,8 @@ export function isAppUnlocked(): boolean {
   const now = Date.now();
   // If the app seems to be unlocked for more than 15 minutes from now, that time was stored while the clock was ahead.
   // So ignore it.
-  const isOpen = (until: unknown) => numberInRange(until, now + 1, now + REOPEN_APP_WITHOUT_PIN_WITHIN_MS) !== null;
+  const isOpen = (until: unknown) =>
+    numberInRange(until, now + 1, now + REOPEN_APP_WITHOUT_PIN_AFTER_UNLOCK_FOR_MS) !== null;
   const here = readSession(APP_UNLOCKED_KEY) ?? '';
   // The stored value "1" unlocks the app without a time limit. This app accepts it, but never stores it.
   if (here === '1' || isOpen(parseFields(here)?.expiresAt) || isOpen(Number(readLocal(APP_UNLOCKED_UNTIL_KEY))))
@@ -40,7 +41,7 @@ export function isAppUnlocked(): boolean {
 
 export function markAppUnlocked(): void {
   const unlockedAt = Date.now();
-  const expiresAt = unlockedAt + REOPEN_APP_WITHOUT_PIN_WITHIN_MS;
+  const expiresAt = unlockedAt + REOPEN_APP_WITHOUT_PIN_AFTER_UNLOCK_FOR_MS;
   writeSession(APP_UNLOCKED_KEY, JSON.stringify({ unlockedAt, expiresAt }));
   writeLocal(APP_UNLOCKED_UNTIL_KEY, String(expiresAt));
 }

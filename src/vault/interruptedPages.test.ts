@@ -202,7 +202,7 @@ test('a new name and picture reach all devices, even if the user had not entered
 });
 
 test('after an interrupted installation, the app knows whether chats are missing, and installing the account again adds them', async () => {
-  const CHATS_STORAGE_KEY = 'halvex_history_v1:test';
+  const TEST_CHAT_STORAGE_KEY = 'halvex_history_v1:test';
   const history = readBackupPayload({
     contacts: [bob],
     conversations: { [bob.did]: [{ id: 1_700_000_000_000, senderDid: bob.did, text: 'hello' }] },
@@ -231,14 +231,14 @@ test('after an interrupted installation, the app knows whether chats are missing
       // The introduction to the app is not shown again.
       expect(deviceSettings.isWelcomed.get(), what).toBe(true);
       if (!page.did()) await page.unlock('second one');
-      const hasChats = (await device.remnants()).includes(CHATS_STORAGE_KEY);
+      const hasChats = (await device.remnants()).includes(TEST_CHAT_STORAGE_KEY);
       expect(page.accountVault.lacksHistory(), what).toBe(!hasChats);
       // After the user has set a new password, the app still knows that older chats are missing on this device.
       await page.installAccount({ secret: account.secret, quorId: account.quorId, password: 'third one' });
       expect(page.accountVault.lacksHistory(), what).toBe(!hasChats);
     }
     await page.installAccount({ ...account, isAgreed: true });
-    expect(await device.remnants(), what).toContain(CHATS_STORAGE_KEY);
+    expect(await device.remnants(), what).toContain(TEST_CHAT_STORAGE_KEY);
     expect([page.accountVault.lacksHistory(), page.accountVault.chatsSince()], what).toEqual([false, 0]);
     if (isOver) break;
     expect(writes).toBeLessThan(60);

@@ -4,7 +4,7 @@ import type { AccountHost } from './accountServices';
 import { deriveKeys, generate12Words } from './seedDerivation';
 import { type Page, setUpTestDevices } from './testing/testDevices';
 
-const CHATS_STORAGE_KEY = 'halvex_history_v1:test';
+const TEST_CHAT_STORAGE_KEY = 'halvex_history_v1:test';
 
 const { newDevice } = setUpTestDevices();
 
@@ -77,7 +77,7 @@ test.each(own)(
     let page = await kim.device.start(undefined, { ...isLocked, mayReplace });
     await page.installAccount({ secret: secretOf(kim), quorId: kim.quorId, password: 'another' });
     expect(mayReplace).not.toHaveBeenCalled();
-    expect(await kim.device.remnants()).toContain(CHATS_STORAGE_KEY);
+    expect(await kim.device.remnants()).toContain(TEST_CHAT_STORAGE_KEY);
     page = await kim.device.start();
     await page.accountVault.unlockVault('another');
     await expect(page.accountVault.unlockVault('first one')).rejects.toThrow('Incorrect password');

@@ -70,7 +70,7 @@ export type FilingDeps = {
   onGone(gone: readonly Gone[]): void;
 };
 
-const MAX_MAILBOXES_WITH_REMEMBERED_CLEANUP_TIME = 10_000;
+const CLEAR_LIST_OF_MAILBOX_CLEANUP_TIMES_ABOVE = 10_000;
 
 type Person = Box & { did: Did; last: number; places: string; running: string };
 /** An envelope for one recipient, before it is written to the database. */
@@ -337,7 +337,7 @@ export function createCarefulFiling(deps: Deps) {
       for (const [{ sender, size }, count] of readers)
         allowances.use(sender, size + count * EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT, true);
       deps.onGone(draft.gone);
-      if (searches.size > MAX_MAILBOXES_WITH_REMEMBERED_CLEANUP_TIME) searches.clear();
+      if (searches.size > CLEAR_LIST_OF_MAILBOX_CLEANUP_TIMES_ABOVE) searches.clear();
       for (const did of people.keys()) {
         const { searchedAt } = draft.boxOf(did);
         if (searchedAt) searches.set(did, searchedAt);

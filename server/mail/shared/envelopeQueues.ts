@@ -19,7 +19,7 @@ export function createEnvelopeQueue<T extends Waiting>(): EnvelopeQueue<T> {
 }
 
 /** One query looks up for at most this many recipients whether they have the sender of their envelope as a friend. */
-const MAX_RECIPIENTS_PER_FRIENDSHIP_QUERY = 3_000;
+const STOP_FILLING_FRIENDSHIP_QUERY_AT_RECIPIENTS = 3_000;
 
 /**
  * A queue in which batches of envelopes from friends and batches from strangers take turns. Accounts cost nothing, so in a common queue,
@@ -41,7 +41,7 @@ export function createFriendsFirstQueue<T extends Waiting>(
   async function sort() {
     for (
       let deliveries = 0;
-      deliveries < MAX_RECIPIENTS_PER_FRIENDSHIP_QUERY;
+      deliveries < STOP_FILLING_FRIENDSHIP_QUERY_AT_RECIPIENTS;
       deliveries += asked.at(-1)!.recipients.length
     ) {
       const envelope = unknown.take();

@@ -38,13 +38,13 @@ type Work = (batch: readonly Filing[]) => Promise<{ results: (Results | Promise<
  * How many recipients the envelopes of one batch may have together. While a batch is being stored, new envelopes wait, and with larger
  * batches they would wait too long.
  */
-const MAX_RECIPIENTS_PER_ENVELOPE_BATCH = 3_000;
+const STOP_FILLING_ENVELOPE_BATCH_AT_RECIPIENTS = 3_000;
 /**
  * How many recipients the envelopes of one batch may have together if `carefulFiling` stores it. These are fewer than in other batches,
  * because `carefulFiling` checks each mailbox for free space, which is slow.
  */
-const MAX_RECIPIENTS_PER_ENVELOPE_BATCH_STORED_WITH_CHECKS = 500;
-const MAX_ENVELOPE_BATCH_BYTES = 2 * 1024 * 1024;
+const STOP_FILLING_CAREFULLY_STORED_ENVELOPE_BATCH_AT_RECIPIENTS = 500;
+const STOP_FILLING_ENVELOPE_BATCH_AT_BYTES = 2 * 1024 * 1024;
 /**
  * Envelopes from this size on wait in a queue of their own, because the database needs as much time for one of them as for hundreds of
  * short messages.
@@ -66,8 +66,8 @@ const MAX_RECIPIENTS_PER_FAST_QUEUE_ENVELOPE_WHILE_BUSY = 50;
 const MAX_USED_SHARE_OF_NEARLY_EMPTY_MAILBOX_WHILE_OWNER_ONLINE = 0.2;
 const POSTGRES_UNIQUE_VIOLATION_ERROR_CODE = '23505';
 /** For this long after a mailbox was full, `carefulFiling` handles all new envelopes for its owner. */
-const CHECK_FORMERLY_FULL_MAILBOX_CAREFULLY_FOR_MS = 5_000;
-const CLEAN_UP_LIST_OF_FORMERLY_FULL_MAILBOXES_ABOVE = 10_000;
+const CHECK_RECENTLY_FULL_MAILBOX_CAREFULLY_FOR_MS = 5_000;
+const CLEAN_UP_LIST_OF_RECENTLY_FULL_MAILBOXES_ABOVE = 10_000;
 
 type Piece = { from: number; length: number };
 /**
@@ -163,7 +163,7 @@ export async function createFiling(deps: FilingDeps) {
       const batch: Waiting[] = [];
       let deliveries = 0;
       let size = 0;
-      while (deliveries < most && size < MAX_ENVELOPE_BATCH_BYTES) {
+      while (deliveries < most && size < STOP_FILLING_ENVELOPE_BATCH_AT_BYTES) {
         const filing = waiting.take();
         if (!filing) break;
         batch.push(filing);
@@ -211,7 +211,7 @@ export async function createFiling(deps: FilingDeps) {
 
   const fileByRules = createBatchQueue(
     createFriendsFirstQueue(postgres.query, divide),
-    MAX_RECIPIENTS_PER_ENVELOPE_BATCH_STORED_WITH_CHECKS,
+    STOP_FILLING_CAREFULLY_STORED_ENVELOPE_BATCH_AT_RECIPIENTS,
     (batch) =>
       careful.file(
         batch,
@@ -246,8 +246,8 @@ export async function createFiling(deps: FilingDeps) {
       if (allowances.hasRoom(sender, size))
         for (const [did, one] of results)
           if ('stored' in one && (one.dropped || !one.stored))
-            carefulPeople.get(did)!.until = performance.now() + CHECK_FORMERLY_FULL_MAILBOX_CAREFULLY_FOR_MS;
-      if (carefulPeople.size > CLEAN_UP_LIST_OF_FORMERLY_FULL_MAILBOXES_ABOVE)
+            carefulPeople.get(did)!.until = performance.now() + CHECK_RECENTLY_FULL_MAILBOX_CAREFULLY_FOR_MS;
+      if (carefulPeople.size > CLEAN_UP_LIST_OF_RECENTLY_FULL_MAILBOXES_ABOVE)
         for (const did of carefulPeople.keys()) if (!needsCare(did)) carefulPeople.delete(did);
     }
   }
@@ -445,10 +445,10 @@ export async function createFiling(deps: FilingDeps) {
       ? new Promise((resolve) => setTimeout(resolve, Math.min(ms, MAX_PAUSE_AFTER_STORING_LARGE_ENVELOPES_MS)))
       : undefined;
   }
-  const small = createBatchQueue(createEnvelopeQueue(), MAX_RECIPIENTS_PER_ENVELOPE_BATCH, fileQuick);
+  const small = createBatchQueue(createEnvelopeQueue(), STOP_FILLING_ENVELOPE_BATCH_AT_RECIPIENTS, fileQuick);
   const large = createBatchQueue(
     createEnvelopeQueue(),
-    MAX_RECIPIENTS_PER_ENVELOPE_BATCH,
+    STOP_FILLING_ENVELOPE_BATCH_AT_RECIPIENTS,
     fileQuick,
     pauseAfterSlowBatch,
   );
@@ -462,7 +462,7 @@ export async function createFiling(deps: FilingDeps) {
   return async (filing: Filing): Promise<Results> => {
     const { size, recipients } = filing;
     const isMuch =
-      underWay > MAX_RECIPIENTS_PER_ENVELOPE_BATCH &&
+      underWay > STOP_FILLING_ENVELOPE_BATCH_AT_RECIPIENTS &&
       recipients.length > MAX_RECIPIENTS_PER_FAST_QUEUE_ENVELOPE_WHILE_BUSY;
     const usual = size >= MIN_ENVELOPE_BYTES_FOR_SLOW_QUEUE || isMuch ? large : small;
     hasOthers ||= usual === small;

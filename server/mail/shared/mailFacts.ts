@@ -1,7 +1,7 @@
 import type { Did } from '../../../src/foundation/records';
 import type { Query, Value } from '../../store/store';
 import {
-  MAX_ENVELOPES_REMOVED_FROM_FULL_MAILBOX,
+  MAX_ENVELOPES_PER_KIND_REMOVED_FROM_FULL_MAILBOX,
   type MailFacts,
   SILENT_ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES,
 } from '../mailboxRoom';
@@ -14,7 +14,7 @@ const FIND_REMOVABLE_ENVELOPES_IN_FULL_MAILBOXES_SQL = `
       PARTITION BY recipient, quiet ORDER BY quiet = 1 AND size > ${SILENT_ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES} DESC, CASE quiet WHEN 1 THEN n ELSE -n END
     ) AS place
     FROM mail WHERE recipient = ANY (CAST(? AS text[])) AND (quiet = 1 OR strange = 1)
-  ) AS ordered WHERE place <= ${MAX_ENVELOPES_REMOVED_FROM_FULL_MAILBOX} ORDER BY recipient, place`;
+  ) AS ordered WHERE place <= ${MAX_ENVELOPES_PER_KIND_REMOVED_FROM_FULL_MAILBOX} ORDER BY recipient, place`;
 const FIND_EXPIRED_ENVELOPES_SQL = `
   SELECT recipient, n AS letter, size, quiet, strange FROM mail
   WHERE recipient = ANY (CAST(? AS text[])) AND expires_at <= ? ORDER BY recipient, n`;

@@ -18,7 +18,7 @@ import {
 
 const DELAY_BEFORE_REMOVING_CONFIRMED_ENVELOPES_MS = 50;
 const MAILBOX_CLEANUP_INTERVAL_MS = 10_000;
-const PEOPLE_CHECKED_PER_DATABASE_CLEANUP = 5_000;
+const DIDS_CHECKED_PER_CLEANUP_OF_NEVER_CONNECTED_DIDS = 5_000;
 /**
  * After this many removed envelopes, the gateway tells PostgreSQL to use their space again (`VACUUM`). By itself, PostgreSQL does so only
  * once a minute, and its files would grow meanwhile.
@@ -147,7 +147,7 @@ export function createRemoving({ postgres, allowances, chores, clock, report, re
    */
   async function sweepPeople(): Promise<number> {
     const [part] = await query<{ last: Did | null }>(
-      `SELECT max(did) AS last FROM (SELECT did FROM people WHERE did > ? ORDER BY did LIMIT ${PEOPLE_CHECKED_PER_DATABASE_CLEANUP}) AS part`,
+      `SELECT max(did) AS last FROM (SELECT did FROM people WHERE did > ? ORDER BY did LIMIT ${DIDS_CHECKED_PER_CLEANUP_OF_NEVER_CONNECTED_DIDS}) AS part`,
       lookedAtPeopleUpTo,
     );
     const from = lookedAtPeopleUpTo;
@@ -165,7 +165,7 @@ export function createRemoving({ postgres, allowances, chores, clock, report, re
   // While there are many rows to delete, `sweepPeople` runs again immediately, because an attacker can write to thousands of invented DIDs
   // in a second.
   chores.every(MAILBOX_CLEANUP_INTERVAL_MS, async () => {
-    while ((await sweepPeople()) > PEOPLE_CHECKED_PER_DATABASE_CLEANUP / 10);
+    while ((await sweepPeople()) > DIDS_CHECKED_PER_CLEANUP_OF_NEVER_CONNECTED_DIDS / 10);
   });
   chores.every(600_000, () => query('DELETE FROM accepted WHERE at <= ?', clock.earliest() - DAY_MS));
   let swept = { recipient: '', n: 0 };

@@ -22,7 +22,7 @@ const OTHER_GATEWAY_MAY_RESEND_UNFINISHED_PUSH_AFTER_MS = 60_000;
  */
 const isLongAgo = (column: string) => `(${column} <= ? OR ${column} > ?)`;
 const around = (time: number, ms: number) => [time - ms, time + ms] as const;
-const NO_GATEWAY_IS_SENDING_PUSH_SQL = `(waking_since IS NULL OR ${isLongAgo('waking_since')})`;
+const NO_GATEWAY_IS_SENDING_PUSH_FOR_ENVELOPE_SQL = `(waking_since IS NULL OR ${isLongAgo('waking_since')})`;
 
 /** True if the recipient of an envelope is not connected to another gateway. */
 const IS_NOT_CONNECTED_TO_OTHER_GATEWAY_SQL = `NOT EXISTS (
@@ -46,7 +46,7 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
   chores.every(MISSED_PUSHES_CHECK_INTERVAL_MS, async () => {
     const rows = await postgres.query<{ recipient: Did; n: number; wake: string }>(
       `WITH unseen AS (
-         SELECT recipient, n FROM mail WHERE wake IS NOT NULL AND ${isLongAgo('accepted_at')} AND ${NO_GATEWAY_IS_SENDING_PUSH_SQL}
+         SELECT recipient, n FROM mail WHERE wake IS NOT NULL AND ${isLongAgo('accepted_at')} AND ${NO_GATEWAY_IS_SENDING_PUSH_FOR_ENVELOPE_SQL}
            AND (waking_since IS NOT NULL OR ${IS_NOT_CONNECTED_TO_OTHER_GATEWAY_SQL})
          LIMIT ${MAX_MISSED_PUSHES_SENT_PER_CHECK} FOR UPDATE SKIP LOCKED
        )
@@ -84,7 +84,7 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
   async function claimWake(recipient: Did, n: number): Promise<boolean> {
     const rows = await postgres.query(
       `UPDATE mail SET waking_since = ?
-       WHERE recipient = ? AND n = ? AND wake IS NOT NULL AND ${NO_GATEWAY_IS_SENDING_PUSH_SQL} AND (? = 1 OR ${IS_NOT_CONNECTED_TO_OTHER_GATEWAY_SQL}) RETURNING n`,
+       WHERE recipient = ? AND n = ? AND wake IS NOT NULL AND ${NO_GATEWAY_IS_SENDING_PUSH_FOR_ENVELOPE_SQL} AND (? = 1 OR ${IS_NOT_CONNECTED_TO_OTHER_GATEWAY_SQL}) RETURNING n`,
       now(),
       recipient,
       n,

@@ -37,7 +37,7 @@ const POSTGRES_RETRY_INTERVAL_MS = 250;
  */
 const RETRY_QUERY_SOON_IF_POSTGRES_ANSWERED_WITHIN_MS = 1_000;
 /** The gateway makes at least one query each second. So if there was no answer for this long, the database was unavailable. */
-const POSTGRES_SILENCE_COUNTED_AS_OUTAGE_MS = 5_000;
+const DELAY_PUSHES_AFTER_POSTGRES_SILENCE_ABOVE_MS = 5_000;
 /** How long a query is tried again before it fails. A restart of the database takes less time, even on a slow machine. */
 const POSTGRES_QUERY_TIMEOUT_INCLUDING_RETRIES_MS = 60_000;
 const POSTGRES_QUERY_TIMEOUT_PER_ATTEMPT_MS = 20_000;
@@ -204,7 +204,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
       try {
         const answer = await run();
         const at = performance.now();
-        if (at - answeredAt > POSTGRES_SILENCE_COUNTED_AS_OUTAGE_MS) returnedAt = at;
+        if (at - answeredAt > DELAY_PUSHES_AFTER_POSTGRES_SILENCE_ABOVE_MS) returnedAt = at;
         answeredAt = at;
         return answer;
       } catch (error) {

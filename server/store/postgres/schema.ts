@@ -1,6 +1,6 @@
 import { storedLimits } from '../../storedLimits';
 
-const DISK_BYTES_PER_DELAYED_PUSH = storedLimits.late_pushes.bytes;
+const DISK_BYTES_CHARGED_TO_SENDER_PER_DELAYED_PUSH = storedLimits.late_pushes.bytes;
 const MIN_BYTES_COUNTED_IN_QUOTA_PER_FILE = storedLimits.files.bytes;
 
 /**
@@ -215,7 +215,7 @@ export const schema: readonly string[] = [
   );
   CREATE FUNCTION count_late_push() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
     INSERT INTO text_changes SELECT CASE TG_OP WHEN 'INSERT' THEN NEW.sender ELSE OLD.sender END,
-      CASE TG_OP WHEN 'INSERT' THEN ${DISK_BYTES_PER_DELAYED_PUSH} ELSE -${DISK_BYTES_PER_DELAYED_PUSH} END; RETURN NULL; END $$;
+      CASE TG_OP WHEN 'INSERT' THEN ${DISK_BYTES_CHARGED_TO_SENDER_PER_DELAYED_PUSH} ELSE -${DISK_BYTES_CHARGED_TO_SENDER_PER_DELAYED_PUSH} END; RETURN NULL; END $$;
   CREATE TRIGGER late_pushes_counted AFTER INSERT OR DELETE ON late_pushes FOR EACH ROW EXECUTE FUNCTION count_late_push();
   CREATE INDEX late_pushes_next ON late_pushes (host, is_friend DESC, next_at);
   CREATE INDEX late_pushes_by_time ON late_pushes (since);

@@ -14,7 +14,7 @@ import { openPostgres } from './postgresStore';
 import { mailRows } from './takeOverMail';
 
 /** The tables that can be copied row by row, because they have the same columns in SQLite and PostgreSQL. */
-const TABLES_COPIED_FROM_SQLITE_TO_POSTGRES = [
+const TABLES_COPIED_UNCHANGED_FROM_SQLITE_TO_POSTGRES = [
   'secrets',
   'bundles',
   'handles',
@@ -34,7 +34,7 @@ const TABLES_COPIED_FROM_SQLITE_TO_POSTGRES = [
   'text_usage',
 ];
 /** How many bytes and rows one statement copies into PostgreSQL. */
-const MAX_BYTES_COPIED_INTO_POSTGRES_PER_STATEMENT = 1024 * 1024;
+const COPY_ROWS_INTO_POSTGRES_AFTER_COLLECTING_BYTES = 1024 * 1024;
 const MAX_ROWS_COPIED_INTO_POSTGRES_PER_STATEMENT = 1_000;
 
 export type TakenOver = { accounts: number; letters: number; files: number; bytes: number };
@@ -58,7 +58,7 @@ async function copyRows(query: Query, table: string, rows: Iterable<unknown>) {
     waiting.push(text);
     size += text.length;
     if (
-      size > MAX_BYTES_COPIED_INTO_POSTGRES_PER_STATEMENT ||
+      size > COPY_ROWS_INTO_POSTGRES_AFTER_COLLECTING_BYTES ||
       waiting.length >= MAX_ROWS_COPIED_INTO_POSTGRES_PER_STATEMENT
     )
       await write();
@@ -97,7 +97,7 @@ async function copyAll(query: Query, db: Database, folder: string): Promise<Take
   // The gateway's connections are set so that PostgreSQL cancels a transaction that sends no statement for three seconds. This is turned
   // off here, because reading the data folder from a slow disk may take longer.
   await query('SET LOCAL idle_in_transaction_session_timeout = 0');
-  for (const table of TABLES_COPIED_FROM_SQLITE_TO_POSTGRES)
+  for (const table of TABLES_COPIED_UNCHANGED_FROM_SQLITE_TO_POSTGRES)
     await copyRows(query, table, db.prepare(`SELECT * FROM ${table}`).iterate());
   // For each copied row of `late_pushes`, a trigger has written into `text_changes` how much space it uses. These entries are deleted,
   // because the copied table `text_usage` already contains this space, and it would count twice.

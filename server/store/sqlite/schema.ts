@@ -1,6 +1,6 @@
 import { storedLimits } from '../../storedLimits';
 
-const DISK_BYTES_PER_DELAYED_PUSH = storedLimits.late_pushes.bytes;
+const DISK_BYTES_CHARGED_TO_SENDER_PER_DELAYED_PUSH = storedLimits.late_pushes.bytes;
 const MIN_BYTES_COUNTED_IN_QUOTA_PER_FILE = storedLimits.files.bytes;
 
 /**
@@ -162,10 +162,10 @@ export const schema: readonly string[] = [
     PRIMARY KEY (did, phone, thread)
   ) STRICT, WITHOUT ROWID;
   CREATE TRIGGER late_push_came AFTER INSERT ON late_pushes BEGIN
-    INSERT INTO text_usage VALUES (new.sender, ${DISK_BYTES_PER_DELAYED_PUSH}) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
+    INSERT INTO text_usage VALUES (new.sender, ${DISK_BYTES_CHARGED_TO_SENDER_PER_DELAYED_PUSH}) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
   END;
   CREATE TRIGGER late_push_went AFTER DELETE ON late_pushes BEGIN
-    INSERT INTO text_usage VALUES (old.sender, -${DISK_BYTES_PER_DELAYED_PUSH}) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
+    INSERT INTO text_usage VALUES (old.sender, -${DISK_BYTES_CHARGED_TO_SENDER_PER_DELAYED_PUSH}) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
   END;
   CREATE INDEX late_pushes_next ON late_pushes (host, is_friend DESC, next_at);
   CREATE INDEX late_pushes_by_time ON late_pushes (since);

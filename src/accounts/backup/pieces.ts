@@ -7,7 +7,7 @@ import { type Bytes, fromBase64, toBase64 } from '../../foundation/bytes';
  */
 const BACKUP_PROCESSING_PIECE_BYTES = 240_000;
 const BASE64_LENGTH_OF_BACKUP_PIECE = (BACKUP_PROCESSING_PIECE_BYTES / 3) * 4;
-const BYTES_PER_PART_OF_BACKUP_BLOB = 2_000_000;
+const JOIN_SMALL_BACKUP_PIECES_UP_TO_BYTES = 2_000_000;
 const BACKUP_PIECES_PER_FILE_READ = 10;
 
 /**
@@ -67,7 +67,7 @@ export async function* piecesOf(file: Blob, pieceBytes = BACKUP_PROCESSING_PIECE
  */
 export async function blobOf(pieces: Pieces): Promise<Blob> {
   const parts: Blob[] = [];
-  for await (const piece of evenPieces(pieces, BYTES_PER_PART_OF_BACKUP_BLOB)) parts.push(new Blob([piece]));
+  for await (const piece of evenPieces(pieces, JOIN_SMALL_BACKUP_PIECES_UP_TO_BYTES)) parts.push(new Blob([piece]));
   return new Blob(parts);
 }
 

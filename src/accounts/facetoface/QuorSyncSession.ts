@@ -18,7 +18,7 @@ const ACCOUNT_TRANSFER_DATA_CHANNEL_NAME = 'quorsync_stream';
 const ACCOUNT_TRANSFER_SIGNAL_REPEAT_INTERVAL_MS = 1_500;
 const ACCOUNT_TRANSFER_CONNECT_TIMEOUT_AFTER_QR_CODE_SCAN_MS = 25_000;
 /** The QR code expires if no other device has answered it within this time. */
-const ACCOUNT_TRANSFER_QR_CODE_LIFETIME_MS = 600_000;
+const FACE_TO_FACE_TRANSFER_QR_CODE_LIFETIME_MS = 600_000;
 /** If more bytes than this wait to be sent, the transfer pauses until at most `RESUME_ACCOUNT_TRANSFER_BELOW_UNSENT_BYTES` are left. */
 const PAUSE_ACCOUNT_TRANSFER_ABOVE_UNSENT_BYTES = 128 * 1_024;
 const RESUME_ACCOUNT_TRANSFER_BELOW_UNSENT_BYTES = 32 * 1_024;
@@ -141,7 +141,8 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
   }
 
   function repeatSignals() {
-    if (!handshakeLimit && Date.now() - startedAt > ACCOUNT_TRANSFER_QR_CODE_LIFETIME_MS) return options.onExpired();
+    if (!handshakeLimit && Date.now() - startedAt > FACE_TO_FACE_TRANSFER_QR_CODE_LIFETIME_MS)
+      return options.onExpired();
     if (isInitiator || pc?.remoteDescription) sendDescription();
     else broadcastSignal({ type: 'receiver_ready', pairId });
   }

@@ -11,9 +11,9 @@ import type { Life } from '../../foundation/features';
 const TABS_RECEIVING_MESSAGES_LOCK_NAME = 'halvex-mail-arrives';
 
 /** If a tab does not react within this time after it was told to stop receiving, the browser has frozen it. */
-const CANCEL_ACCOUNT_TRANSFER_IF_TAB_UNRESPONSIVE_FOR_MS = 4_000;
+const CANCEL_ACCOUNT_TRANSFER_IF_OTHER_TAB_UNRESPONSIVE_FOR_MS = 4_000;
 /** How long to wait until all tabs have stored the messages that they have received, and have stopped receiving. */
-const CANCEL_ACCOUNT_MOVE_IF_STILL_RECEIVING_AFTER_MS = 30_000;
+const MAX_WAIT_UNTIL_TABS_STOP_RECEIVING_MESSAGES_MS = 30_000;
 
 /**
  * Whether the browser has frozen a tab. When tabs are told to release the lock, each running tab first requests the lock again, for later.
@@ -36,12 +36,12 @@ export async function whileLeaving(work: () => Promise<void>): Promise<void> {
   const askedAt = performance.now();
   let hasBegun = false;
   const look = setInterval(async () => {
-    const isLate = performance.now() - askedAt > CANCEL_ACCOUNT_MOVE_IF_STILL_RECEIVING_AFTER_MS;
+    const isLate = performance.now() - askedAt > MAX_WAIT_UNTIL_TABS_STOP_RECEIVING_MESSAGES_MS;
     if (!(isLate || (await isAnyTabSilent())) || hasBegun) return;
     clearInterval(look);
     departure.set('here');
     waiting.abort(new ErrorForUser('quorSync.frozenTab'));
-  }, CANCEL_ACCOUNT_TRANSFER_IF_TAB_UNRESPONSIVE_FOR_MS);
+  }, CANCEL_ACCOUNT_TRANSFER_IF_OTHER_TAB_UNRESPONSIVE_FOR_MS);
   const result = navigator.locks.request(TABS_RECEIVING_MESSAGES_LOCK_NAME, { signal: waiting.signal }, () => {
     hasBegun = true;
     clearInterval(look);

@@ -3,7 +3,7 @@
  * key of this one transfer.
  */
 import { type Bytes, fromBase64, fromHex, randomBytes, toBase64, utf8 } from '../../foundation/bytes';
-import { ACCOUNT_TRANSFER_QR_CODE_PREFIX, isPairingUri } from '../isPairingUri';
+import { FACE_TO_FACE_TRANSFER_QR_CODE_PREFIX, isPairingUri } from '../isPairingUri';
 
 /** The version of the link in the QR code by which an account moves to a new device. */
 export const PAIRING_URI_VERSION = 'v1';
@@ -31,7 +31,7 @@ export function buildPairingUri(info: QuorSyncPairingInfo): string {
     ts: String(info.createdAt),
     ...(info.certificateHash && { cert: info.certificateHash }),
   });
-  return `${ACCOUNT_TRANSFER_QR_CODE_PREFIX}${PAIRING_URI_VERSION}/pair?${query}`;
+  return `${FACE_TO_FACE_TRANSFER_QR_CODE_PREFIX}${PAIRING_URI_VERSION}/pair?${query}`;
 }
 
 /** Reads a scanned QR code. Null if it is no pairing code. Of the secret, only the length is checked here. */

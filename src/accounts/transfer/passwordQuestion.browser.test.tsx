@@ -13,7 +13,7 @@ import { accountTexts } from './texts';
 
 addTexts({ account: accountTexts });
 
-const RECOVERY_PHRASE = 'test test test test test test test test test test test junk';
+const RECOVERY_PHRASE_REVEALED_BY_PASSWORD_CHECK = 'test test test test test test test test test test test junk';
 
 let root: Root;
 beforeEach(() => {
@@ -29,7 +29,7 @@ afterEach(() => {
 function show(screen: ReactNode) {
   let finishCheck!: () => void;
   const check = new Promise<string>((resolve) => {
-    finishCheck = () => resolve(RECOVERY_PHRASE);
+    finishCheck = () => resolve(RECOVERY_PHRASE_REVEALED_BY_PASSWORD_CHECK);
   });
   const accountVault = { hasVault: () => true, revealMnemonic: () => check };
   const services = { accountVault } as unknown as Services;

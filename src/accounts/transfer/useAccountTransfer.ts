@@ -56,7 +56,7 @@ const INITIAL_ACCOUNT_TRANSFER_FORM_STATE = {
 };
 type Fields = typeof INITIAL_ACCOUNT_TRANSFER_FORM_STATE;
 
-const CLEARED_ACCOUNT_SECRETS_IN_FORM = {
+const FORM_STATE_AFTER_HIDING_EXPORTED_RECOVERY_PHRASE = {
   exportedPrivkey: null,
   showPrivkeyPlain: false,
   qrDataUrl: null,
@@ -80,7 +80,7 @@ const isReadyFor: Record<PasswordPrompt['mode'], (fields: Fields) => boolean> = 
  */
 const withoutForbidden = (fields: Fields): Fields => ({
   ...fields,
-  ...(!fields.exportAck && CLEARED_ACCOUNT_SECRETS_IN_FORM),
+  ...(!fields.exportAck && FORM_STATE_AFTER_HIDING_EXPORTED_RECOVERY_PHRASE),
   ...(fields.passwordPrompt && !isReadyFor[fields.passwordPrompt.mode](fields) && NO_PASSWORD_PROMPT),
 });
 
@@ -106,7 +106,7 @@ export function useAccountTransfer() {
   const isShowing = exportedPrivkey !== null;
   const clearIfDue = useEffectEvent(() => {
     if (Date.now() >= hidesAt.current)
-      change({ ...CLEARED_ACCOUNT_SECRETS_IN_FORM, notice: t('account.privkeyAutoCleared') });
+      change({ ...FORM_STATE_AFTER_HIDING_EXPORTED_RECOVERY_PHRASE, notice: t('account.privkeyAutoCleared') });
   });
   useEffect(() => {
     if (!isShowing) return;
@@ -179,7 +179,7 @@ export function useAccountTransfer() {
     contactsCount,
     userQuorId,
 
-    clearExportedKey: () => change(CLEARED_ACCOUNT_SECRETS_IN_FORM),
+    clearExportedKey: () => change(FORM_STATE_AFTER_HIDING_EXPORTED_RECOVERY_PHRASE),
 
     handleExportPrivkey: () => askFor({ mode: 'reveal_privkey' }),
 

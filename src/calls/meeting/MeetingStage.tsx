@@ -6,7 +6,7 @@ import { MeetingParticipantTile } from './MeetingParticipantTile';
 import styles from './MeetingStage.module.css';
 import type { Seat, Waiting } from './useSeats';
 
-const MAX_VOICE_MEETING_TILES_BEFORE_INVITED_ARE_HIDDEN = 9;
+const MAX_PARTICIPANT_AND_INVITED_TILES_IN_VOICE_MEETING = 9;
 
 type Props = {
   /** How the participants are arranged. "voice" is a circle of avatars, and is used in voice meetings while nobody sends video. */
@@ -49,7 +49,7 @@ export function MeetingStage({ view, seats, waiting, primary, pinnedDid, onPin }
 
 function VoiceStage({ seats, waiting }: Pick<Props, 'seats' | 'waiting'>) {
   const t = useT();
-  const shown = waiting.slice(0, MAX_VOICE_MEETING_TILES_BEFORE_INVITED_ARE_HIDDEN - seats.length);
+  const shown = waiting.slice(0, MAX_PARTICIPANT_AND_INVITED_TILES_IN_VOICE_MEETING - seats.length);
   const count = seats.length + shown.length;
   return (
     <div className={styles.voice}>

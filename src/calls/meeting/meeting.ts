@@ -19,7 +19,7 @@ const MEETING_SIGNAL_RETRY_INTERVAL_MS = 2_000;
  */
 const [MAX_CONNECTIONS_PER_MEMBER, CONNECTION_LIMIT_WINDOW_MS] = [5, 10_000];
 /** Signals that the user has left, or ended the meeting, are retried for at most this long. */
-const STOP_RETRYING_MEETING_LEAVE_SIGNAL_AFTER_MS = 60_000;
+const RETRY_MEETING_LEAVE_OR_END_SIGNAL_FOR_MS = 60_000;
 
 type Action = MeetingSignal['action'];
 type More = Partial<Pick<MeetingSignal, 'groupName' | 'hostName' | 'participants' | 'isSharingScreen' | 'ts'>>;
@@ -69,7 +69,7 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
       // A retried signal keeps the time of its first attempt. So a late "leave" does not remove a user who has rejoined since.
       const text = encodeSignal(action, about, more);
       const isFinal = action === 'leave' || action === 'end';
-      const until = now() + STOP_RETRYING_MEETING_LEAVE_SIGNAL_AFTER_MS;
+      const until = now() + RETRY_MEETING_LEAVE_OR_END_SIGNAL_FOR_MS;
       if (action === 'leave') storeLeaveSignal(myDid, about.groupId, text);
       else forgetLeaveSignal(about.groupId);
       const isStillValid = () =>

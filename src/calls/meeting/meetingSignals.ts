@@ -25,7 +25,7 @@ const MAX_REMEMBERED_MEETING_STARTS_AND_ENDS = 1_000;
  * If a host has sent no "start" signal for this long, their meeting may be over. While a meeting runs, its host repeats the signal for each
  * new participant.
  */
-const MEETING_MAY_BE_OVER_AFTER_HOST_SILENCE_MS = 60_000;
+const MEETING_MAY_BE_OVER_AFTER_LAST_START_SIGNAL_MS = 60_000;
 /** Deletes the oldest of the remembered meetings if there are too many. */
 function dropOldest(all: Map<string, unknown> | Set<string>) {
   if (all.size > MAX_REMEMBERED_MEETING_STARTS_AND_ENDS) all.delete(all.keys().next().value!);
@@ -66,7 +66,7 @@ export function createMeetingSignals(
     showBanner(banner, relayedAt);
     const meeting = current();
     const isAnother = meeting?.about.groupId === groupId && meeting.about.meetingId !== meetingId;
-    if (isAnother && now() - relayedAt < MEETING_MAY_BE_OVER_AFTER_HOST_SILENCE_MS)
+    if (isAnother && now() - relayedAt < MEETING_MAY_BE_OVER_AFTER_LAST_START_SIGNAL_MS)
       enqueueParticipantSignal(meeting, { ...signal, action: 'join' });
   }
 
@@ -88,7 +88,7 @@ export function createMeetingSignals(
       // meeting counts as the oldest.
       const former = announced.get(known.meetingId) ?? noteAnnounced(known.meetingId, { first: 0, last: 0 });
       const isReplaced =
-        first < former.first || (!heard && at - former.last > MEETING_MAY_BE_OVER_AFTER_HOST_SILENCE_MS);
+        first < former.first || (!heard && at - former.last > MEETING_MAY_BE_OVER_AFTER_LAST_START_SIGNAL_MS);
       const isInUse = known.participantCount > 0 && !isBlockedHost(known.hostDid) && !isReplaced;
       if (isInUse || current()?.about.groupId === groupId) return banners.put({ ...known, participantCount, countsMe });
     }

@@ -125,7 +125,7 @@ export type CryptoEngine = {
   sign_commit(text: string): string;
 };
 
-const DELETE_EXPIRED_ENCRYPTION_SESSIONS_EVERY_MS = 3_600_000;
+const MIN_INTERVAL_BETWEEN_EXPIRED_ENCRYPTION_SESSION_CLEANUPS_MS = 3_600_000;
 /** Limits the stored group keys of one sender, because a stranger can send keys for any number of invented groups. */
 const MAX_GROUPS_WITH_STORED_KEYS_PER_SENDER = 200;
 
@@ -222,7 +222,8 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
       return prekeys().prekeys.some(({ agreement }) => equal(agreement.public, prekey));
     },
     ensure_prekeys() {
-      if (Math.abs(now() - lastExpiryCheckAt) >= DELETE_EXPIRED_ENCRYPTION_SESSIONS_EVERY_MS) deleteExpiredSessions();
+      if (Math.abs(now() - lastExpiryCheckAt) >= MIN_INTERVAL_BETWEEN_EXPIRED_ENCRYPTION_SESSION_CLEANUPS_MS)
+        deleteExpiredSessions();
       const before = prekeys();
       return unused(setPrekeys(refresh(before, random, now()))).length !== unused(before).length;
     },

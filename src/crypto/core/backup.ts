@@ -18,7 +18,7 @@ import {
 } from './codec';
 import { frame } from './frame';
 import { pbkdf2 } from './pbkdf2';
-import { hkdf, KEY_AND_NONCE_BYTES, open, type RandomBytes, seal } from './primitives';
+import { CHACHA20_KEY_AND_NONCE_BYTES, hkdf, open, type RandomBytes, seal } from './primitives';
 
 const BACKUP_FILE_PBKDF2_ITERATIONS = 600_000;
 /**
@@ -88,7 +88,7 @@ async function deriveKeyAndNonce(kind: Kind, passphrase: string, salt: Bytes, ro
   // Keyboards encode accented letters in different ways. NFKC makes them equal, so the passphrase is the same on all of
   // them.
   const bytes = await pbkdf2(passphrase.normalize('NFKC'), salt, rounds);
-  return hkdf(bytes, undefined, 'halvex/backup/1', KEY_AND_NONCE_BYTES);
+  return hkdf(bytes, undefined, 'halvex/backup/1', CHACHA20_KEY_AND_NONCE_BYTES);
 }
 
 /** The number of messages in a backup. The settings page shows it for the last backup. */

@@ -6,7 +6,7 @@
 import type { Bytes } from '../../foundation/bytes';
 import { CryptoError } from '../CryptoError';
 import { bytes, count, list, record, type Value } from './codec';
-import { concat, equal, hkdf, hmac, KEY_AND_NONCE_BYTES } from './primitives';
+import { CHACHA20_KEY_AND_NONCE_BYTES, concat, equal, hkdf, hmac } from './primitives';
 
 /** The state of a key chain. `n` is the number of the next message. */
 export const chainCodec = record({ key: bytes(32), n: count });
@@ -36,7 +36,7 @@ export const step = (chain: Chain) => ({ messageKey: messageKeyOf(chain), next: 
  * an older state uses message keys again, but must not encrypt two messages with the same key and nonce.
  */
 export const keyAndNonceOf = (messageKey: Uint8Array, messageId: Bytes, label: string): Bytes =>
-  hkdf(messageKey, messageId, label, KEY_AND_NONCE_BYTES);
+  hkdf(messageKey, messageId, label, CHACHA20_KEY_AND_NONCE_BYTES);
 
 /** Advances the chain to message `n`, and adds the keys of the missing messages before it to `kept`. */
 export function skipTo(

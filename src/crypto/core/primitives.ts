@@ -57,7 +57,7 @@ export const decapsulate = (secretKey: Uint8Array, ciphertext: Uint8Array): Byte
   ml_kem768.decapsulate(ciphertext, secretKey) as Bytes;
 
 /** Length of a key (32 bytes) and a nonce (12 bytes) for ChaCha20-Poly1305 (RFC 8439). Each pair encrypts one text only. */
-export const KEY_AND_NONCE_BYTES = 44;
+export const CHACHA20_KEY_AND_NONCE_BYTES = 44;
 const cipher = (box: Uint8Array, aad: Uint8Array) => chacha20poly1305(box.subarray(0, 32), box.subarray(32), aad);
 export const seal = (box: Uint8Array, aad: Uint8Array, plain: Uint8Array): Bytes =>
   cipher(box, aad).encrypt(plain) as Bytes;

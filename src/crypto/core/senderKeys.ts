@@ -33,7 +33,7 @@ import { equal, keyPair, open, type RandomBytes, seal } from './primitives';
  * A replaced sender key is kept this long, because messages that were encrypted with it may wait in a mailbox for 30
  * days.
  */
-const DELETE_REPLACED_KEYS_OF_GROUP_MEMBERS_AFTER_MS = 30 * 86_400_000;
+const KEEP_MEMBERS_REPLACED_KEYS_FOR_AT_LEAST_MS = 30 * 86_400_000;
 /** How many sender keys of one group member are kept: the latest 5 however old they are, and never more than 100. */
 const [MIN_KEPT_SENDER_KEYS, MAX_KEPT_SENDER_KEYS] = [5, 100];
 /** The ids of this many decrypted messages are stored with each sender key, to recognise copies. */
@@ -140,7 +140,7 @@ export function acceptDistribution(known: MemberKeys, d: Distribution, nowMs: nu
     .filter(
       ({ replacedAt }, i) =>
         known.length - i < MIN_KEPT_SENDER_KEYS ||
-        isWithin(DELETE_REPLACED_KEYS_OF_GROUP_MEMBERS_AFTER_MS, replacedAt, nowMs),
+        isWithin(KEEP_MEMBERS_REPLACED_KEYS_FOR_AT_LEAST_MS, replacedAt, nowMs),
     );
   const { chain_id: id, signer, chain } = d;
   const added = { id, signer, first: chain.n, chain, skipped: [], opened: '', replacedAt: null };

@@ -13,7 +13,7 @@ import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
  * A question to the gateway is useless if its answer brings nothing new. This is how many useless questions one person may cause on each
  * connection. The envelopes of one person are handled one after the other, so each question may delay the next envelope.
  */
-const MAX_USELESS_GROUP_LOOKUPS_CAUSED_BY_SENDER = { friend: 20, stranger: 4 };
+const MAX_GROUP_LOOKUPS_WITHOUT_NEWS_CAUSED_BY_SENDER = { friend: 20, stranger: 4 };
 
 /**
  * A question to the gateway. `isSettled` says whether the answer is already known. `ask` resolves with whether the question brought
@@ -30,7 +30,7 @@ export function createGatewayQuestions({ store, services }: App) {
   const count = (did: Did, more: number) => void uselessQuestions.set(did, (uselessQuestions.get(did) ?? 0) + more);
   const hasAskedTooMuch = (did: Did) =>
     (uselessQuestions.get(did) ?? 0) >=
-    MAX_USELESS_GROUP_LOOKUPS_CAUSED_BY_SENDER[isConfirmedPeer(store.get(), did) ? 'friend' : 'stranger'];
+    MAX_GROUP_LOOKUPS_WITHOUT_NEWS_CAUSED_BY_SENDER[isConfirmedPeer(store.get(), did) ? 'friend' : 'stranger'];
 
   function note(name: GroupId | Did, asked: Promise<unknown>) {
     const all = Promise.allSettled([underWay.get(name), asked]);

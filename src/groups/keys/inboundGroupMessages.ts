@@ -37,7 +37,7 @@ export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: 
  * If the gateway accepted a message before its writer was removed, the message arrives at most this long after the removal, unless the
  * user was offline.
  */
-const ACCEPT_MESSAGES_SENT_BEFORE_MEMBERS_REMOVAL_FOR_MS = 60_000;
+const ACCEPT_EARLIER_MESSAGES_AFTER_MEMBERS_DEPARTURE_FOR_MS = 60_000;
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
@@ -65,7 +65,9 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
     const records = [services.groupLogs.logged(groupId), findGroup(store.get().groups, groupId)];
     if (records.some((group) => group && !group.isClosed && includesDid(group.members, did))) return true;
     const leftAt = services.groupLogs.departedAt(groupId, did) ?? 0;
-    return at < leftAt && (at < connectedAt || cameAt < leftAt + ACCEPT_MESSAGES_SENT_BEFORE_MEMBERS_REMOVAL_FOR_MS);
+    return (
+      at < leftAt && (at < connectedAt || cameAt < leftAt + ACCEPT_EARLIER_MESSAGES_AFTER_MEMBERS_DEPARTURE_FOR_MS)
+    );
   }
   /** Whether the sender and the user were both members when the gateway accepted the message. */
   const wereIn = (groupId: GroupId, { senderDid, relayedAt }: Arrival, cameAt = now()): boolean =>

@@ -14,7 +14,7 @@ import type { PayloadOutbox } from './payloadOutbox';
  */
 const MISSING_GROUP_KEY_REQUEST_DELAY_MS = 3_000;
 const MISSING_GROUP_KEY_REQUEST_DELAY_PER_MEMBER_MS = 200;
-const MAX_POSTPONEMENTS_OF_REQUEST_FOR_MISSING_GROUP_KEY = 20;
+const REQUEST_MISSING_GROUP_KEY_ANYWAY_AFTER_POSTPONEMENTS = 20;
 /** How many keys are requested from one member at a time. The next ones are requested when these have arrived. */
 const MAX_UNANSWERED_GROUP_KEY_REQUESTS_PER_MEMBER = 20;
 /** If a member has not sent the requested key within this time but keeps writing, the request must have been lost, so it is repeated. */
@@ -60,7 +60,7 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
       theirs.wasAsked = true;
       void payloads.tell(senderDid, skRequestPayload(groupId, more));
     };
-    setTimeout(askUnlessBusy, delayMs, delayMs ? MAX_POSTPONEMENTS_OF_REQUEST_FOR_MISSING_GROUP_KEY : 0);
+    setTimeout(askUnlessBusy, delayMs, delayMs ? REQUEST_MISSING_GROUP_KEY_ANYWAY_AFTER_POSTPONEMENTS : 0);
   }
 
   /** Notes that this message cannot be decrypted before its key arrives. */

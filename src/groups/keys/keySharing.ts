@@ -59,7 +59,7 @@ const MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE_IF_GROUP_KEY_IS_REPLACED = 5;
  * If a member cannot use the user's sender key even after it was sent twice, the app creates a new key for everybody, but not more often
  * than this.
  */
-const MIN_INTERVAL_BETWEEN_REPLACING_UNUSABLE_GROUP_KEYS_MS = 600_000;
+const MIN_INTERVAL_BETWEEN_REPLACING_OWN_UNUSABLE_GROUP_KEY_MS = 600_000;
 
 export function createKeySharing({ store, services, kv, now, clock, locks }: GroupDeps, postman: BulkSender) {
   const chains = createChainStore({ services, kv, now, clock });
@@ -295,7 +295,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       const theirs = all.filter((chain) => isHeldBy(chain, asker) && isWanted(chain));
       const isUseless = chainId === id && theirs.length > 0 && answered.includes(asker);
       const lastAt = renewedAt.get(group.id) ?? Number.NEGATIVE_INFINITY;
-      if (isUseless && performance.now() - lastAt >= MIN_INTERVAL_BETWEEN_REPLACING_UNUSABLE_GROUP_KEYS_MS) {
+      if (isUseless && performance.now() - lastAt >= MIN_INTERVAL_BETWEEN_REPLACING_OWN_UNUSABLE_GROUP_KEY_MS) {
         renewedAt.set(group.id, performance.now());
         await rotateGroupSenderKey(group);
       }

@@ -18,7 +18,7 @@ import type { GroupRetryEntry, LateMessageStore } from './lateMessageStore';
 import type { PayloadOptions, PayloadOutbox } from './payloadOutbox';
 
 /** Many messages that no key can decrypt may arrive together. The app waits this long, and then asks for all of them in one request. */
-const COLLECT_UNDECRYPTABLE_MESSAGES_FOR_ONE_REQUEST_MS = 500;
+const REQUEST_RESENDING_OF_UNDECRYPTABLE_MESSAGES_DEBOUNCE_MS = 500;
 /** The same message is sent again to the same member at most once in this time. */
 const MIN_RESENDING_INTERVAL_PER_MESSAGE_AND_MEMBER_MS = 600_000;
 const [MAX_MESSAGES_PER_ENVELOPE, MAX_CHARACTERS_PER_ENVELOPE] = [50, 100_000];
@@ -73,7 +73,7 @@ export function createMessageRequests(
   function askSoon(groupId: GroupId): void {
     clearTimeout(due.get(groupId));
     const run = () => void ask(groupId).catch((error) => console.warn('[Groups] older texts not asked for yet', error));
-    due.set(groupId, setTimeout(run, COLLECT_UNDECRYPTABLE_MESSAGES_FOR_ONE_REQUEST_MS));
+    due.set(groupId, setTimeout(run, REQUEST_RESENDING_OF_UNDECRYPTABLE_MESSAGES_DEBOUNCE_MS));
   }
 
   return {

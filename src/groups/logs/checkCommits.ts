@@ -7,7 +7,7 @@ import type { GroupDeps } from '../groupServices';
 import type { ReadCommit } from './readOn';
 
 /** After checking this many hexadecimal digits of a group's log, the app pauses, so that the page stays usable. */
-const MAX_GROUP_LOG_HEX_DIGITS_CHECKED_WITHOUT_PAUSE = 200_000;
+const PAUSE_GROUP_LOG_CHECK_AFTER_HEX_DIGITS = 200_000;
 
 export function createCommitCheck({ services, now }: Pick<GroupDeps, 'services' | 'now'>) {
   async function checkAtOnce(id: GroupId, commits: readonly GroupCommit[]): Promise<ReadCommit[]> {
@@ -43,7 +43,7 @@ export function createCommitCheck({ services, now }: Pick<GroupDeps, 'services' 
     const checked: ReadCommit[] = [];
     while (checked.length < commits.length && isWanted()) {
       let [end, digits] = [checked.length, 0];
-      while (end < commits.length && digits < MAX_GROUP_LOG_HEX_DIGITS_CHECKED_WITHOUT_PAUSE)
+      while (end < commits.length && digits < PAUSE_GROUP_LOG_CHECK_AFTER_HEX_DIGITS)
         digits += commits[end++]!.payload_hex.length;
       const some = await checkAtOnce(id, commits.slice(checked.length, end));
       if (!some.length) break;

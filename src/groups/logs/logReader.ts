@@ -24,13 +24,13 @@ import { type Applied, type ReadCommit, readOn } from './readOn';
 /** How many commits may wait for earlier ones that have not arrived yet. */
 const MAX_GROUP_COMMITS_WAITING_FOR_EARLIER_ONES = 100;
 /** A long log is stored in parts of this size. Smaller parts would be slower, because each write contains the whole group. */
-const MAX_GROUP_LOG_COMMITS_PER_DISK_WRITE = 4_000;
-const MAX_GROUP_LOG_HEX_DIGITS_PER_DISK_WRITE = 4_000_000;
+const COMMITS_LOADED_BEFORE_WRITING_GROUP_LOG_TO_DISK = 4_000;
+const HEX_DIGITS_LOADED_BEFORE_WRITING_GROUP_LOG_TO_DISK = 4_000_000;
 /**
  * If the stored group has changed while a long log was loading, the log's commits have to be applied again, inside of a database
  * transaction. Each transaction applies at most this many, so that it does not take too long.
  */
-const MAX_GROUP_LOG_COMMITS_REAPPLIED_PER_DATABASE_TRANSACTION = 400;
+const MAX_NEW_GROUP_COMMITS_REAPPLIED_PER_DATABASE_TRANSACTION = 400;
 
 /** Consecutive parts of a group's log that have arrived but are not stored yet. */
 type CollectedParts = {
@@ -139,7 +139,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
         if (!entry || !isActive(entry)) return entry;
         const ahead = judged && isUnchanged(judged.base, entry) ? judged : undefined;
         // Only apply a part of a long log in this transaction. The rest is requested again.
-        const commits = ahead ? fresh : fresh.slice(0, MAX_GROUP_LOG_COMMITS_REAPPLIED_PER_DATABASE_TRANSACTION);
+        const commits = ahead ? fresh : fresh.slice(0, MAX_NEW_GROUP_COMMITS_REAPPLIED_PER_DATABASE_TRANSACTION);
         const reading = readOn(ahead?.entry ?? entry, { commits, latest }, entries.me(), now());
         applied = [...(ahead?.applied ?? []), ...reading.applied];
         state = reading.state;
@@ -221,7 +221,8 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       digits: commits.reduce((sum, { payload_hex }) => sum + payload_hex.length, digits),
     };
     const isLong =
-      all.count >= MAX_GROUP_LOG_COMMITS_PER_DISK_WRITE || all.digits >= MAX_GROUP_LOG_HEX_DIGITS_PER_DISK_WRITE;
+      all.count >= COMMITS_LOADED_BEFORE_WRITING_GROUP_LOG_TO_DISK ||
+      all.digits >= HEX_DIGITS_LOADED_BEFORE_WRITING_GROUP_LOG_TO_DISK;
     const hasMore = last !== undefined && last.seq < latest && last !== first;
     if (!goesOn || !hasMore || isLong || !questions.askFrom(id, last.seq)) return takeOrAskAgain(id, all, latest);
     gathered.set(id, { ...all, ahead: judge(id, { commits: page, latest }, ahead).catch(() => undefined) });

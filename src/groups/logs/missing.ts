@@ -35,12 +35,12 @@ export type ReadChange = {
   digits?: number;
 };
 
-const NEWEST_COMMITS_STORED_ON_DEVICE_PER_GROUP = 1_000;
+const DELETE_OLD_COMMITS_EXCEPT_REMOVALS_ABOVE_NUMBER = 1_000;
 /**
  * How many hexadecimal digits the signed forms of a group's stored commits may have in total. Beyond that, the oldest signed forms are
  * deleted, but their commits stay.
  */
-const DELETE_OLDEST_SIGNED_COMMIT_TEXTS_ABOVE_TOTAL_CHARACTERS = 500_000;
+const DELETE_OLDEST_SIGNED_COMMIT_TEXTS_ABOVE_CHARACTERS_PER_GROUP = 500_000;
 /** How many members the stored commits of a group may list together. */
 const DELETE_OLDEST_COMMIT_MEMBER_LISTS_ABOVE_TOTAL_MEMBERS = 5_000;
 
@@ -73,7 +73,7 @@ const KEPT_DETAIL_LIMITS: readonly {
   slim(one: ReadChange): ReadChange;
 }[] = [
   {
-    most: DELETE_OLDEST_SIGNED_COMMIT_TEXTS_ABOVE_TOTAL_CHARACTERS,
+    most: DELETE_OLDEST_SIGNED_COMMIT_TEXTS_ABOVE_CHARACTERS_PER_GROUP,
     sizeOf: ({ digits = 0 }) => digits,
     slim: ({ digits: _, ...bare }) => bare,
   },
@@ -97,7 +97,8 @@ export function withRead(all: readonly ReadChange[], next: ReadChange): readonly
   const replaced = next.change.kind === 'notice' ? all.filter(({ change }) => change.kind === 'notice') : [];
   const kept = [...(replaced.length ? all.filter((one) => !replaced.includes(one)) : all), next];
   const first = () => kept.findIndex(({ change }) => change.kind !== 'kick' && change.kind !== 'leave');
-  const surplus = kept.length > NEWEST_COMMITS_STORED_ON_DEVICE_PER_GROUP ? kept.splice(Math.max(0, first()), 1) : [];
+  const surplus =
+    kept.length > DELETE_OLD_COMMITS_EXCEPT_REMOVALS_ABOVE_NUMBER ? kept.splice(Math.max(0, first()), 1) : [];
   const gone = [...replaced, ...surplus];
   const former = sums.get(all);
   const present = KEPT_DETAIL_LIMITS.map(({ most, sizeOf, slim }, which) => {

@@ -14,7 +14,7 @@ const MIME_TYPES_ALLOWED_FOR_SENDING = [
   ...['application/vnd.ms-powerpoint', `${OFFICE_MIME_TYPE_PREFIX}.presentationml.presentation`],
   ...['audio/mpeg', 'audio/mp4', 'audio/ogg', 'audio/webm', 'audio/wav', 'video/mp4', 'video/webm'],
 ];
-const FILE_EXTENSIONS_ALLOWED_FOR_SENDING = [
+const FILE_EXTENSIONS_ALLOWED_EVEN_WITH_UNKNOWN_MIME_TYPE = [
   ...['.pdf', '.zip', '.txt', '.md', '.csv', '.json', '.doc', '.docx', '.xls', '.xlsx', '.ppt', '.pptx'],
   ...['.mp3', '.m4a', '.ogg', '.wav', '.webm', '.mp4'],
 ];
@@ -25,7 +25,7 @@ const VIDEO_TYPES_ALWAYS_SENT_DEVICE_TO_DEVICE = ['video/quicktime', 'video/x-ma
 /** The file types for the `accept` attribute of file inputs. */
 export const FILE_TYPES_ACCEPTED_BY_FILE_INPUT = [
   ...MIME_TYPES_ALLOWED_FOR_SENDING,
-  ...FILE_EXTENSIONS_ALLOWED_FOR_SENDING,
+  ...FILE_EXTENSIONS_ALLOWED_EVEN_WITH_UNKNOWN_MIME_TYPE,
   ...VIDEO_TYPES_ALWAYS_SENT_DEVICE_TO_DEVICE,
 ].join(',');
 
@@ -58,7 +58,7 @@ export function checkFile(file: Named): void {
   const [type, ending] = [bareMimeType(file.type), endingOf(file.name)];
   const isKnown =
     MIME_TYPES_ALLOWED_FOR_SENDING.includes(type) ||
-    FILE_EXTENSIONS_ALLOWED_FOR_SENDING.includes(ending) ||
+    FILE_EXTENSIONS_ALLOWED_EVEN_WITH_UNKNOWN_MIME_TYPE.includes(ending) ||
     isPicture(file);
   if (isUnsafeMimeType(type) || UNSAFE_FILE_EXTENSIONS.includes(ending) || !isKnown)
     throw new ErrorForUser('mediaErr.badType');

@@ -12,7 +12,7 @@ import { readFields, readNumber } from '../../foundation/readers';
 import type { MediaDescriptor } from '../../foundation/records';
 
 const MEDIA_CACHE_STORAGE_KEY = 'halvex_media_cache_v1';
-const MAX_MEDIA_CACHE_BYTES = 500 * 1_048_576;
+const DELETE_CACHED_FILES_ABOVE_TOTAL_BYTES = 500 * 1_048_576;
 const MAX_CACHED_FILE_BYTES_IF_FILE_SYSTEM_FAILS = 1_048_576;
 /** If the app uses more than this share of its storage quota, no files are loaded automatically. */
 const NO_AUTO_DOWNLOAD_ABOVE_USED_STORAGE_SHARE = 0.9;
@@ -22,9 +22,9 @@ const USED_STORAGE_SHARE_AFTER_DELETING_CACHED_FILES = 0.55;
 /** The cache notes in memory when each file was last seen, and stores these times together after this delay. */
 const CACHED_FILE_ACCESS_TIMES_SAVE_DELAY_MS = 2_000;
 /** A clean-up asks the gateway whether it still has the cached files, and asks about this many at the same time. */
-const CACHED_FILES_LOOKED_UP_AT_GATEWAY_IN_PARALLEL = 4;
+const MAX_PARALLEL_CHECKS_IF_GATEWAY_HAS_CACHED_FILE = 4;
 /** If a clean-up of the media cache could not free enough, the next one waits this long. */
-const FAILED_MEDIA_CACHE_CLEANUP_RETRY_DELAY_MS = 3_600_000;
+const MIN_DELAY_AFTER_INSUFFICIENT_MEDIA_CACHE_CLEANUP_MS = 3_600_000;
 
 /** An entry of the media cache. `stays`: no gateway has this file, so the cache never deletes it automatically. */
 type Entry = { size: number; lastAccess: number; stays?: true };
@@ -138,9 +138,9 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
       for (
         let i = 0;
         i < entries.length && sumUp(gone).bytes < enough;
-        i += CACHED_FILES_LOOKED_UP_AT_GATEWAY_IN_PARALLEL
+        i += MAX_PARALLEL_CHECKS_IF_GATEWAY_HAS_CACHED_FILE
       ) {
-        const some = entries.slice(i, i + CACHED_FILES_LOOKED_UP_AT_GATEWAY_IN_PARALLEL);
+        const some = entries.slice(i, i + MAX_PARALLEL_CHECKS_IF_GATEWAY_HAS_CACHED_FILE);
         const answers = await Promise.all(some.map(([name, { lastAccess }]) => check(name, lastAccess)));
         const confirmed = some.filter((_, n) => answers[n]);
         const going = upTo(confirmed, enough - sumUp(gone).bytes);
@@ -160,7 +160,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
   const excessOf = (entries: readonly [string, Entry][], { usage, quota }: StorageEstimate) =>
     Math.max(
       quota && usage - USED_STORAGE_SHARE_AFTER_DELETING_CACHED_FILES * quota,
-      sumUp(entries).bytes - 0.8 * MAX_MEDIA_CACHE_BYTES,
+      sumUp(entries).bytes - 0.8 * DELETE_CACHED_FILES_ABOVE_TOTAL_BYTES,
     );
 
   async function clean(entries: readonly [string, Entry][], enough: number): Promise<Cleaned> {
@@ -171,7 +171,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
   async function makeRoom(): Promise<Freed> {
     const [room, all] = await Promise.all([estimate(), uploaded()]);
     const isCrowded = room.quota > 0 && room.usage >= DELETE_CACHED_FILES_ABOVE_USED_STORAGE_SHARE * room.quota;
-    const isNeeded = (entries: typeof all) => isCrowded || sumUp(entries).bytes > MAX_MEDIA_CACHE_BYTES;
+    const isNeeded = (entries: typeof all) => isCrowded || sumUp(entries).bytes > DELETE_CACHED_FILES_ABOVE_TOTAL_BYTES;
     if (!isNeeded(all)) return { count: 0, bytes: 0 };
     const own = ownNames();
     const others = all.filter(([name]) => !own.has(name));
@@ -182,7 +182,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
   }
 
   async function makeRoomWhenCrowded(): Promise<Freed> {
-    if (!running && Math.abs(now() - failedAt) < FAILED_MEDIA_CACHE_CLEANUP_RETRY_DELAY_MS)
+    if (!running && Math.abs(now() - failedAt) < MIN_DELAY_AFTER_INSUFFICIENT_MEDIA_CACHE_CLEANUP_MS)
       return { count: 0, bytes: 0 };
     running ??= makeRoom().finally(() => {
       running = null;

@@ -10,7 +10,7 @@ import { toBase64 } from '../../foundation/bytes';
 import { sameDid } from '../../foundation/did';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { Did, MediaDescriptor, MessageId } from '../../foundation/records';
-import { UPLOAD_REFUSAL_REASONS } from '../../gateway/wire';
+import { UPLOAD_REFUSAL_TEXTS_IF_STORAGE_IS_FULL } from '../../gateway/wire';
 import { type PendingMediaDescriptor, serializeMediaDescriptor, serializePendingMedia } from '../../protocol/media';
 import { messageContent } from '../../protocol/messageContent';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
@@ -25,7 +25,7 @@ import type { PreparedFile } from './prepareFile';
 import { describeMedia, newSealing, type Sealing, sealChunk } from './sealedChunks';
 
 export const MEDIA_OUTBOX_KEY = 'halvex_media_outbox_v1';
-const MAX_UPLOAD_ATTEMPTS = 5;
+const MAX_FAILED_UPLOAD_ATTEMPTS_WHILE_CONNECTED = 5;
 const UPLOAD_RETRY_DELAY_MS = 3_000;
 
 export type UploadJob = QueueJob &
@@ -58,7 +58,7 @@ const contentKey = (id: MessageId): KvRecordKey => `${MEDIA_OUTBOX_KEY}:${id}`;
 
 /** True if the gateway refuses a file for good, so that a retry is useless. */
 export const isRefused = (error: unknown) =>
-  Object.values<unknown>(UPLOAD_REFUSAL_REASONS).includes((error as Error | null)?.message);
+  Object.values<unknown>(UPLOAD_REFUSAL_TEXTS_IF_STORAGE_IS_FULL).includes((error as Error | null)?.message);
 
 const percentOf = ({ cids, ivs }: UploadJob) => Math.round((100 * cids.length) / ivs.length);
 
@@ -207,8 +207,8 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     if (!isReady()) return;
     console.warn('[MediaOutbox] attempt failed', error);
     const job = await note(id, (job) => {
-      job.attempts = isRefused(error) ? MAX_UPLOAD_ATTEMPTS : job.attempts + 1;
-      if (job.attempts >= MAX_UPLOAD_ATTEMPTS) job.isGivenUp = true;
+      job.attempts = isRefused(error) ? MAX_FAILED_UPLOAD_ATTEMPTS_WHILE_CONNECTED : job.attempts + 1;
+      if (job.attempts >= MAX_FAILED_UPLOAD_ATTEMPTS_WHILE_CONNECTED) job.isGivenUp = true;
     });
     if (job?.isGivenUp) {
       showPercent(id);

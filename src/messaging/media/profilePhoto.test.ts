@@ -3,7 +3,7 @@ import { createMemoryKv } from '../../device/testing/memoryKv';
 import { stubPage } from '../../device/testing/stubPage';
 import { translate } from '../../foundation/translate';
 import { keepQuiet } from '../../gateway/testing/quiet';
-import { UPLOAD_REFUSAL_REASONS } from '../../gateway/wire';
+import { UPLOAD_REFUSAL_TEXTS_IF_STORAGE_IS_FULL } from '../../gateway/wire';
 import { createOtherTabs } from '../receiving/otherTabs';
 import { PROFILE_KEY, ProfileStore } from '../stored/profileStore';
 import { messagingStore } from '../testing/fixtures';
@@ -68,7 +68,9 @@ test('a profile photo whose upload failed is sent later over the same connection
 });
 
 test('if the gateway has no room for a new profile photo, the user is told and keeps the old one', async () => {
-  const { store, world, profilePhoto } = openTab(() => Promise.reject(new Error(UPLOAD_REFUSAL_REASONS.ofSender)));
+  const { store, world, profilePhoto } = openTab(() =>
+    Promise.reject(new Error(UPLOAD_REFUSAL_TEXTS_IF_STORAGE_IS_FULL.ofSender)),
+  );
   world.isOnline = true;
   await profilePhoto.choose(face);
   await vi.waitFor(() => expect(world.toasts).toEqual([translate('gatewayErr.ownFilesFull')]), 60_000);

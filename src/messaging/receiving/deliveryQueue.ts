@@ -54,7 +54,7 @@ const FAILED_INCOMING_DELIVERY_RETRY_DELAY_INCREASE_MS = 3_000;
 const BURST_SIZE_THAT_DELAYS_DELIVERIES_FROM_STRANGERS = 100;
 /** The deliveries of strangers are processed when no delivery has arrived for this long. */
 const PROCESS_STRANGERS_DELIVERIES_WHEN_NONE_ARRIVED_FOR_MS = 200;
-const MAX_DELAY_OF_DELIVERIES_FROM_STRANGERS_MS = 5_000;
+const MAX_DELAY_OF_STRANGERS_DELIVERIES_DURING_BURST_MS = 5_000;
 /** In a large burst of deliveries, those of strangers wait. A delivery that arrives after a longer pause than this begins a new burst. */
 const NEW_BURST_OF_INCOMING_DELIVERIES_AFTER_PAUSE_MS = 10_000;
 
@@ -118,7 +118,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
     return (
       burst.deliveries > BURST_SIZE_THAT_DELAYS_DELIVERIES_FROM_STRANGERS &&
       now - burst.last < PROCESS_STRANGERS_DELIVERIES_WHEN_NONE_ARRIVED_FOR_MS &&
-      now - burst.since < MAX_DELAY_OF_DELIVERIES_FROM_STRANGERS_MS
+      now - burst.since < MAX_DELAY_OF_STRANGERS_DELIVERIES_DURING_BURST_MS
     );
   }
 

@@ -30,14 +30,14 @@ const BEGIN_WAITING_SESSIONS_IF_INPUT_WITHIN_LAST_MS = 3_000;
  * When the gateway reports that the user's other device has disconnected, this device counts as in use if the user touched it at most this
  * long before. The limit is longer if new encryption sessions were already waiting for that touch.
  */
-const DEVICE_IN_USE_WHEN_OTHER_DISCONNECTS_IF_INPUT_WITHIN_MS = 500;
+const MAX_INPUT_AGE_TO_REPLACE_DISCONNECTED_DEVICE_MS = 500;
 /** If the user has not touched this device for this long, they may have changed something on their other device meanwhile. */
 const SYNC_ACCOUNT_AFTER_USER_WAS_AWAY_FOR_MS = 60_000;
 /**
  * After the first login, this device counts as in use if the user touched it at most this long before. The limit is that high because a
  * slow connection can delay the login.
  */
-const DEVICE_ACTIVE_IF_CONNECTED_AFTER_INPUT_WITHIN_MS = 60_000;
+const DEVICE_ACTIVE_IF_TOUCHED_BEFORE_FIRST_CONNECTION_WITHIN_MS = 60_000;
 
 /**
  * Stores when this device last heard of another device of the user, and with which people this device has begun a new session since then.
@@ -145,7 +145,8 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
      */
     loggedIn({ hasArrived }: { hasArrived: boolean }): void {
       stored = undefined;
-      isInUse = hasArrived || (!wasLoggedIn && now() - touchedAt < DEVICE_ACTIVE_IF_CONNECTED_AFTER_INPUT_WITHIN_MS);
+      isInUse =
+        hasArrived || (!wasLoggedIn && now() - touchedAt < DEVICE_ACTIVE_IF_TOUCHED_BEFORE_FIRST_CONNECTION_WITHIN_MS);
       wasLoggedIn = true;
       isConnected = false;
       store.set('devicesOnline', 1);
@@ -173,9 +174,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
         touchedMs <
         Math.max(
           silentMs,
-          isAwaited
-            ? BEGIN_WAITING_SESSIONS_IF_INPUT_WITHIN_LAST_MS
-            : DEVICE_IN_USE_WHEN_OTHER_DISCONNECTS_IF_INPUT_WITHIN_MS,
+          isAwaited ? BEGIN_WAITING_SESSIONS_IF_INPUT_WITHIN_LAST_MS : MAX_INPUT_AGE_TO_REPLACE_DISCONNECTED_DEVICE_MS,
         )
       )
         touched();

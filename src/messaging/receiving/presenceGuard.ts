@@ -23,16 +23,16 @@ import type { Session } from '../session';
 const STRANGER_ANSWER_TIME_KEY: LocalKey = 'halvex_discreet_moment_v1';
 const [MIN_STRANGER_ANSWER_DELAY_MS, MAX_STRANGER_ANSWER_DELAY_MS] = [3_600_000, 12 * 3_600_000];
 /** Receipts to strangers wait for a random moment. If the app was closed then, they are sent at most this long after the next login. */
-const MAX_DELAY_OF_RECEIPTS_TO_STRANGERS_AFTER_LOGIN_MS = 600_000;
+const MAX_FURTHER_DELAY_OF_OVERDUE_RECEIPTS_TO_STRANGERS_MS = 600_000;
 /** If a timer fires more than this much too late, the device was asleep. */
-const DEVICE_WAS_ASLEEP_IF_TIMER_LATE_BY_MS = 5_000;
+const POSTPONE_RECEIPTS_TO_STRANGERS_IF_TIMER_LATE_BY_MS = 5_000;
 /** Receipts and other automatic answers to strangers wait for a random moment. When it has come, they may be sent for this long. */
-const WINDOW_FOR_SENDING_DELAYED_RECEIPTS_TO_STRANGERS_MS = 10_000;
+const SEND_LONG_DELAYED_RECEIPTS_TO_STRANGERS_FOR_MS = 10_000;
 /**
  * After a change of the contacts, friend requests or groups, the app waits this long before it checks who is no longer a stranger. So
  * several changes cause one check.
  */
-const RECHECK_WHO_IS_A_STRANGER_DEBOUNCE_MS = 100;
+const COLLECT_CHANGES_BEFORE_CHECKING_WHO_IS_STRANGER_MS = 100;
 
 /** Used in place of a DID for people who look up the user's keys at the gateway, because they can do that without giving their name. */
 export const PLACEHOLDER_DID_OF_ANONYMOUS_KEY_REQUESTER = '';
@@ -89,7 +89,7 @@ export function createPresenceGuard({ store, services, now, random = Math.random
       timer ??= setTimeout(() => {
         timer = undefined;
         endAllowedWaits();
-      }, RECHECK_WHO_IS_A_STRANGER_DEBOUNCE_MS);
+      }, COLLECT_CHANGES_BEFORE_CHECKING_WHO_IS_STRANGER_MS);
     };
     undo = [
       () => clearTimeout(timer),
@@ -102,19 +102,19 @@ export function createPresenceGuard({ store, services, now, random = Math.random
     clearTimeout(moment?.timer);
     moment = { at, timer: setTimeout(answer, at - now()) };
   }
-  const soon = () => now() + random() * MAX_DELAY_OF_RECEIPTS_TO_STRANGERS_AFTER_LOGIN_MS;
+  const soon = () => now() + random() * MAX_FURTHER_DELAY_OF_OVERDUE_RECEIPTS_TO_STRANGERS_MS;
 
   function answer() {
     // If receipts to strangers were due while the device was asleep, choose another moment. Receipts right after the device wakes up would
     // reveal that the user is online.
-    const isLate = Math.abs(now() - (moment?.at ?? 0)) > DEVICE_WAS_ASLEEP_IF_TIMER_LATE_BY_MS;
+    const isLate = Math.abs(now() - (moment?.at ?? 0)) > POSTPONE_RECEIPTS_TO_STRANGERS_IF_TIMER_LATE_BY_MS;
     if (isLate || !services.session?.gateway.isReady()) return waitUntil(soon());
     forgetMoment();
     answered = new Set([...waiting.keys()].filter((did) => standing(did) !== 'blocked'));
     endAllowedWaits();
     setTimeout(() => {
       answered = new Set();
-    }, WINDOW_FOR_SENDING_DELAYED_RECEIPTS_TO_STRANGERS_MS);
+    }, SEND_LONG_DELAYED_RECEIPTS_TO_STRANGERS_FOR_MS);
   }
 
   /** Chooses the random moment for which receipts and other automatic answers to strangers wait, unless there is one already. */

@@ -20,7 +20,7 @@ import { ProfileStore } from '../stored/profileStore';
 import type { OtherDevice } from './otherDevice';
 import { hasProfileVersion, noteProfileSent, profileVersionOf } from './sentProfiles';
 
-const MIN_PROFILE_SENDING_INTERVAL_PER_FRIEND_MS = 8_000;
+const MIN_INTERVAL_BETWEEN_PROFILE_REPLIES_PER_PERSON_MS = 8_000;
 /** The shortest time between sending the profile to all friends and doing so again. */
 const MIN_PROFILE_BROADCAST_INTERVAL_MS = 600_000;
 /** The longest pause between attempts to send the profile to a friend who cannot be reached. */
@@ -29,7 +29,7 @@ const MAX_PROFILE_SENDING_RETRY_DELAY_MS = 86_400_000;
  * The account's copy at the gateway may have a newer name of the user. Sending the profile to friends waits for that copy, but at most
  * this long, because the gateway may never send it.
  */
-const MAX_PROFILE_DELAY_UNTIL_ACCOUNT_COPY_ARRIVES_MS = 60_000;
+const MAX_WAIT_FOR_ACCOUNT_COPY_BEFORE_SENDING_PROFILE_MS = 60_000;
 /** The pauses before the second and third attempt to send the profile. */
 const PROFILE_SENDING_RETRY_DELAYS_MS = [450, 900];
 
@@ -40,7 +40,7 @@ type Deps = {
 };
 
 export function createProfileSignals({ store, services, now }: Deps) {
-  const isExchangeDue = atMostEvery(MIN_PROFILE_SENDING_INTERVAL_PER_FRIEND_MS, now);
+  const isExchangeDue = atMostEvery(MIN_INTERVAL_BETWEEN_PROFILE_REPLIES_PER_PERSON_MS, now);
   let lastBroadcastAt = Number.NEGATIVE_INFINITY;
   let retryMs = MIN_PROFILE_BROADCAST_INTERVAL_MS;
   let nextBroadcast: ReturnType<typeof setTimeout> | undefined;
@@ -50,7 +50,7 @@ export function createProfileSignals({ store, services, now }: Deps) {
   function awaitsName(): boolean {
     awaitedSince = isContactListDue() ? (awaitedSince ?? now()) : undefined;
     return (
-      awaitedSince !== undefined && Math.abs(now() - awaitedSince) < MAX_PROFILE_DELAY_UNTIL_ACCOUNT_COPY_ARRIVES_MS
+      awaitedSince !== undefined && Math.abs(now() - awaitedSince) < MAX_WAIT_FOR_ACCOUNT_COPY_BEFORE_SENDING_PROFILE_MS
     );
   }
 
@@ -89,7 +89,7 @@ export function createProfileSignals({ store, services, now }: Deps) {
     next(async () => {
       clearTimeout(nextBroadcast);
       if (awaitsName()) {
-        nextBroadcast = setTimeout(broadcastDue, MAX_PROFILE_DELAY_UNTIL_ACCOUNT_COPY_ARRIVES_MS);
+        nextBroadcast = setTimeout(broadcastDue, MAX_WAIT_FOR_ACCOUNT_COPY_BEFORE_SENDING_PROFILE_MS);
         return;
       }
       const { version } = profile();

@@ -31,7 +31,7 @@ export const ID_BEFORE_ALL_MESSAGES: MessageId = 1;
  * If a friend wrote to this device less than this long ago, the friend's app writes to this device anyway. So a receipt can be sent without
  * making that app change the device to which it writes.
  */
-const UNUSED_DEVICE_MAY_CONFIRM_MESSAGES_NEWER_THAN_MS = 2_000;
+const INACTIVE_DEVICE_CONFIRMS_MESSAGES_ONLY_WITHIN_MS = 2_000;
 
 type Deps = {
   store: Store;
@@ -75,7 +75,7 @@ export function createReceiptSender({ store, services, now, stored, newest, fail
   const maySendTo = (did: Did, upTo: MessageId): boolean =>
     services.otherDevice.mayTell() ||
     (upTo === ID_BEFORE_ALL_MESSAGES && services.otherDevice.mayActForAccount()) ||
-    Math.abs(now() - (newest.get(did) ?? 0)) < UNUSED_DEVICE_MAY_CONFIRM_MESSAGES_NEWER_THAN_MS;
+    Math.abs(now() - (newest.get(did) ?? 0)) < INACTIVE_DEVICE_CONFIRMS_MESSAGES_ONLY_WITHIN_MS;
 
   /** People whose receipts wait, because they must not notice that the user is online. */
   const unanswered = new Set<Did>();

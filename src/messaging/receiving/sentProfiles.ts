@@ -17,13 +17,13 @@ const keyOf = (did: Did) => `${LAST_SENT_PROFILE_STORAGE_KEY}:${normalizeDid(did
  * Gateways keep envelopes for 30 days, so a user who was away for longer has missed new names and photos of friends. So if the user was
  * away for this long, their own profile is sent to all friends again, because the friends' apps answer with theirs.
  */
-const RESEND_PROFILE_TO_FRIENDS_IF_AWAY_FOR_MS = 30 * 86_400_000;
+const RESEND_PROFILE_IF_USER_WAS_AWAY_FOR_MS = 30 * 86_400_000;
 
 /** Returns the id of this version of the profile. Each change gets a new id, even if it restores an earlier profile. */
 export function profileVersionOf(text: string, now: number): string {
   const last = readFields(readLocalJson(LAST_SENT_PROFILE_STORAGE_KEY));
   const [known, at] = [readText(last?.id), readTime(last?.at) ?? 0];
-  const isSame = known && last?.text === text && Math.abs(now - at) < RESEND_PROFILE_TO_FRIENDS_IF_AWAY_FOR_MS;
+  const isSame = known && last?.text === text && Math.abs(now - at) < RESEND_PROFILE_IF_USER_WAS_AWAY_FOR_MS;
   const id = isSame ? known : randomHex(4);
   writeLocalJson(LAST_SENT_PROFILE_STORAGE_KEY, { id, text, at: now });
   return id;

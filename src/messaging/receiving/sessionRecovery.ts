@@ -31,7 +31,7 @@ import type { Receipts } from './receipts';
 import { forgetProfileSent } from './sentProfiles';
 
 export const MIN_INTERVAL_BETWEEN_AUTOMATIC_ENCRYPTION_SESSION_RESETS_MS = 60_000;
-const ENCRYPTION_SESSION_RECOVERY_ATTEMPTS_BEFORE_FATAL_ERROR = 3;
+const RECOVERY_ATTEMPTS_ANNOUNCED_BEFORE_FATAL_ERROR_EVENT = 3;
 /** The reason that this device gives for a new encryption session if the user has only changed to another device. */
 export const ENCRYPTION_SESSION_RESET_REASON_DEVICE_CHANGE = 'DEVICE_TRANSFER';
 /** After the first missing message that a person's app sends again, all other missing ones arrive within this time. */
@@ -40,7 +40,7 @@ const HIDE_WAITING_NOTICE_AFTER_FIRST_RESENT_MESSAGE_MS = 3_000;
  * The pause between beginning two encryption sessions. Each needs an envelope, and the gateway limits how many a device may send in a short
  * time.
  */
-const PAUSE_BETWEEN_NEW_ENCRYPTION_SESSIONS_MS = 450;
+const PAUSE_BETWEEN_NEW_SESSIONS_WITH_DIFFERENT_PEOPLE_MS = 450;
 
 type Deps = {
   store: Store;
@@ -59,7 +59,7 @@ type Deps = {
   nextMessageId(): MessageId;
 };
 
-const rest = () => new Promise((rested) => setTimeout(rested, PAUSE_BETWEEN_NEW_ENCRYPTION_SESSIONS_MS));
+const rest = () => new Promise((rested) => setTimeout(rested, PAUSE_BETWEEN_NEW_SESSIONS_WITH_DIFFERENT_PEOPLE_MS));
 const hasSession = ({ did, isAi, isGroup }: Contact): boolean => !isAi && !isGroup && isPersonDid(did);
 const digitsOf = (number: string) => number.replace(/\D/g, '');
 
@@ -215,7 +215,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
   function announce(peerDid: Did, failures: number) {
     const attempt = failures - 1;
-    if (attempt > ENCRYPTION_SESSION_RECOVERY_ATTEMPTS_BEFORE_FATAL_ERROR) {
+    if (attempt > RECOVERY_ATTEMPTS_ANNOUNCED_BEFORE_FATAL_ERROR_EVENT) {
       const message = 'Session state damaged beyond automatic recovery. Manual prekey reset recommended.';
       appEventBus.emit('crypto:session_error', { peerDid, fatal: true, message });
     } else if (attempt > 0) appEventBus.emit('crypto:session_recovery_started', { peerDid, attempt });

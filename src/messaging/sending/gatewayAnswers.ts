@@ -22,7 +22,7 @@ export type SendAttempt = { envelopeId?: string; arrivedBefore?: Time; leftAt?: 
  * Stands for the time at which the gateway accepted an unsending or edit, if the gateway names none. It is earlier than all messages, so
  * this device does not consider the change too late. Readers accept it, too, if the message is less than a week old.
  */
-const EDIT_ACCEPTANCE_TIME_IF_GATEWAY_NAMES_NONE = 1;
+const EDIT_ACCEPTANCE_TIME_THAT_MEANS_UNKNOWN = 1;
 export type Outcome = 'sent' | 'parked' | 'failed';
 
 type Deps = {
@@ -58,7 +58,7 @@ export function createGatewayAnswers({ store, services, now, update, isReady, on
     // is less than a week old.
     accepted === true
       ? changesOf(entry)
-        ? EDIT_ACCEPTANCE_TIME_IF_GATEWAY_NAMES_NONE
+        ? EDIT_ACCEPTANCE_TIME_THAT_MEANS_UNKNOWN
         : entry.createdAt
       : Math.min(accepted, latestTime(now()));
 

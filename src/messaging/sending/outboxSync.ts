@@ -7,10 +7,10 @@ import type { ExtensionPoints } from '../../foundation/features';
 import type { MediaOutbox } from '../media/mediaOutbox';
 import type { MessageOutbox } from './messageOutbox';
 
-const OUTBOX_FLUSH_DEBOUNCE_MS = 80;
+const OUTBOX_SENDING_DEBOUNCE_MS = 80;
 const DELAY_BETWEEN_OUTBOX_FLUSHES_MS = 100;
 /** After this time, group members may have sent the keys that were missing, so the app tries again to decrypt group messages. */
-const RETRY_GROUP_DECRYPTION_AFTER_OUTBOX_FLUSH_MS = 1_500;
+const RETRY_GROUP_DECRYPTION_AFTER_SCHEDULING_OUTBOX_FLUSH_MS = 1_500;
 
 type Deps = {
   services: {
@@ -44,7 +44,7 @@ export function createOutboxSync({ services }: Deps) {
       });
     });
 
-  function schedule(delayMs = OUTBOX_FLUSH_DEBOUNCE_MS) {
+  function schedule(delayMs = OUTBOX_SENDING_DEBOUNCE_MS) {
     isWanted = true;
     clearTimeout(timer);
     timer = setTimeout(() => void run(), delayMs);
@@ -70,7 +70,7 @@ export function createOutboxSync({ services }: Deps) {
       clearTimeout(followUp);
       followUp = setTimeout(() => {
         services.features.outbound.groups?.drainDecryptRetries().catch(() => undefined);
-      }, RETRY_GROUP_DECRYPTION_AFTER_OUTBOX_FLUSH_MS);
+      }, RETRY_GROUP_DECRYPTION_AFTER_SCHEDULING_OUTBOX_FLUSH_MS);
     },
 
     /** Stops sending what waits in the outboxes. If the app is sending right now, it stops before the next step. */

@@ -17,8 +17,8 @@ export const DELETED_POSTS_AND_COMMENTS_STORAGE_KEY = 'halvex_moments_deleted_v1
  */
 const MAX_REMEMBERED_DELETED_OWN_POSTS = 600;
 const MAX_REMEMBERED_DELETED_COMMENTS_AND_LIKES_ON_OWN_POSTS = 300;
-const REMEMBERED_DELETED_POSTS_AND_COMMENTS_PER_POST_AUTHOR = 100;
-const MAX_REMEMBERED_DELETED_COMMENTS_PER_COMMENTER = 20;
+const MAX_REMEMBERED_DELETED_POSTS_AND_COMMENTS_PER_POST_AUTHOR = 100;
+const MAX_REMEMBERED_DELETIONS_PER_COMMENTER_AND_POST_AUTHOR = 20;
 const MAX_REMEMBERED_DELETED_POSTS_AND_COMMENTS_OF_ALL_FRIENDS = 2_000;
 
 type Ref = { id: string; authorDid: Did };
@@ -88,14 +88,14 @@ function newest(names: readonly string[]): string[] {
     const shares: [string, number][] = owner
       ? [
           ['friends', MAX_REMEMBERED_DELETED_POSTS_AND_COMMENTS_OF_ALL_FRIENDS],
-          [owner, REMEMBERED_DELETED_POSTS_AND_COMMENTS_PER_POST_AUTHOR],
+          [owner, MAX_REMEMBERED_DELETED_POSTS_AND_COMMENTS_PER_POST_AUTHOR],
         ]
       : [
           writer
             ? ['under own', MAX_REMEMBERED_DELETED_COMMENTS_AND_LIKES_ON_OWN_POSTS]
             : ['own', MAX_REMEMBERED_DELETED_OWN_POSTS],
         ];
-    if (writer) shares.push([`${owner ?? 'own'} ${writer}`, MAX_REMEMBERED_DELETED_COMMENTS_PER_COMMENTER]);
+    if (writer) shares.push([`${owner ?? 'own'} ${writer}`, MAX_REMEMBERED_DELETIONS_PER_COMMENTER_AND_POST_AUTHOR]);
     // Deleting a like also deletes all earlier likes of the same person under this post, so only the latest deletion is remembered.
     if (ID_OF_DELETED_LIKE_PATTERN.test(name)) shares.push([name.replace(ID_OF_DELETED_LIKE_PATTERN, ''), 1]);
     if (shares.some(([share, most]) => (counts.get(share) ?? 0) >= most)) return false;

@@ -28,7 +28,7 @@ export const AUTOMATIC_ENCRYPTION_SESSION_RESET_COUNTS_INDEXED_DB_KEY = 'halvex_
 /** How many conversations are read in one step. Between two steps, the page can draw. */
 const CONVERSATIONS_LOADED_FROM_DISK_PER_BATCH = 16;
 const AUTOMATIC_ENCRYPTION_SESSION_RESET_LIMIT_PERIOD_MS = 600_000;
-const MAX_AUTOMATIC_ENCRYPTION_SESSION_RESETS_PER_PERIOD = 10;
+const MAX_AUTOMATIC_ENCRYPTION_SESSION_RESETS_IN_TEN_MINUTES = 10;
 const DAY_MS = 86_400_000;
 
 export type UnreadCounts = Readonly<Record<Did, number>>;
@@ -220,7 +220,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
       const counter = mergeAutoResetCounters(await kv.get(AUTOMATIC_ENCRYPTION_SESSION_RESET_COUNTS_INDEXED_DB_KEY))[
         normalizeDid(did)
       ];
-      return !counter || isOver(counter) || counter.count < MAX_AUTOMATIC_ENCRYPTION_SESSION_RESETS_PER_PERIOD;
+      return !counter || isOver(counter) || counter.count < MAX_AUTOMATIC_ENCRYPTION_SESSION_RESETS_IN_TEN_MINUTES;
     },
 
     async recordAutoReset(did: Did): Promise<void> {

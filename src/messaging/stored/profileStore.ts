@@ -9,7 +9,7 @@ import { readMediaDescriptor } from '../../protocol/media';
 
 export const PROFILE_KEY = 'halvex_profile_v1';
 
-const DEFAULT_AVATAR_EMOJI = '🙂';
+const AVATAR_EMOJI_THAT_MEANS_NONE_CHOSEN = '🙂';
 
 export type ProfileRecord = OwnProfile & { avatarEmoji: string };
 
@@ -27,7 +27,7 @@ export function readOwnProfile(value: unknown): OwnProfile {
     ...newerFields(fields ?? {}, known),
     ...(nickname && { nickname }),
     ...(namedAt && { namedAt }),
-    ...(emoji && emoji !== DEFAULT_AVATAR_EMOJI && { avatarEmoji: emoji }),
+    ...(emoji && emoji !== AVATAR_EMOJI_THAT_MEANS_NONE_CHOSEN && { avatarEmoji: emoji }),
     ...(avatarRef && { avatarRef }),
     ...(picturedAt && { picturedAt }),
     ...(presence && { presence }),
@@ -45,7 +45,10 @@ export function joinOwnProfile(copy: OwnProfile, own: OwnProfile): OwnProfile {
 }
 
 export const ProfileStore = {
-  load: (): ProfileRecord => ({ avatarEmoji: DEFAULT_AVATAR_EMOJI, ...readOwnProfile(readLocalJson(PROFILE_KEY)) }),
+  load: (): ProfileRecord => ({
+    avatarEmoji: AVATAR_EMOJI_THAT_MEANS_NONE_CHOSEN,
+    ...readOwnProfile(readLocalJson(PROFILE_KEY)),
+  }),
   /** Stores the whole profile. Returns false if the device has no space for it. */
   save: (profile: ProfileRecord): boolean => writeLocalJson(PROFILE_KEY, profile),
   /**

@@ -15,7 +15,7 @@ export const endKey = (did: Did): KvRecordKey => `${LAST_MESSAGES_OF_CHATS_STORA
  * The list of chats shows the last message of a conversation. Besides this message, it gets at most this many later notices, and at most
  * this many earlier unread messages with an "@", because these may mention the user.
  */
-const MAX_MENTIONS_AND_MAX_NOTICES_PER_LISTED_CHAT = 5;
+const MAX_MENTIONS_AND_NOTICES_EACH_PER_LISTED_CHAT = 5;
 
 type Thread = Conversations[Did];
 export type ThreadEnd = { messages: ChatMessage[]; unread: number };
@@ -32,9 +32,9 @@ export function endOf(thread: Thread = []): ThreadEnd | null {
     ? thread.slice(0, Math.max(last, 0)).filter((one) => one.isUnread && one.text.includes('@'))
     : [];
   const messages = [
-    ...calls.slice(-MAX_MENTIONS_AND_MAX_NOTICES_PER_LISTED_CHAT),
+    ...calls.slice(-MAX_MENTIONS_AND_NOTICES_EACH_PER_LISTED_CHAT),
     ...thread.slice(last, last + 1),
-    ...thread.slice(last + 1).slice(-MAX_MENTIONS_AND_MAX_NOTICES_PER_LISTED_CHAT),
+    ...thread.slice(last + 1).slice(-MAX_MENTIONS_AND_NOTICES_EACH_PER_LISTED_CHAT),
   ];
   return { messages: toStoredThread(messages), unread };
 }

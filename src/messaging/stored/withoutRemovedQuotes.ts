@@ -21,7 +21,7 @@ export const removedMessageIdsKey = (did: Did): KvRecordKey => `${REMOVED_MESSAG
 
 const KEEP_REMOVED_MESSAGE_IDS_UNTIL_MESSAGE_AGE_MS = 30 * 86_400_000;
 /** How many ids of removed messages are kept for each author in a conversation. */
-const MAX_REMOVED_MESSAGE_IDS_PER_AUTHOR = 500;
+const MAX_REMOVED_MESSAGE_IDS_PER_AUTHOR_AND_CHAT = 500;
 
 type Thread = Conversations[Did];
 /** Ids of removed messages by their author, oldest first. */
@@ -48,7 +48,7 @@ function withGone(names: Names, before: Thread, thread: Thread): Names {
     );
     if (!news.length) continue;
     const kept = known.filter((id) => !sharedClock.isOver(id + KEEP_REMOVED_MESSAGE_IDS_UNTIL_MESSAGE_AGE_MS));
-    result = { ...result, [author]: [...kept, ...news].slice(-MAX_REMOVED_MESSAGE_IDS_PER_AUTHOR) };
+    result = { ...result, [author]: [...kept, ...news].slice(-MAX_REMOVED_MESSAGE_IDS_PER_AUTHOR_AND_CHAT) };
   }
   return result;
 }

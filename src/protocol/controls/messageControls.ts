@@ -39,10 +39,10 @@ export function readGap(value: unknown): Gap | null {
 }
 
 /** A receipt contains several lists of message ids or id ranges. Each list can have this many entries. */
-const MAX_UNCONFIRMED_MESSAGES_PER_LIST_IN_RECEIPT = 100;
+const MAX_IDS_OR_ID_RANGES_PER_LIST_IN_RECEIPT = 100;
 const encodeMissing = (gaps: readonly Gap[]) => ({ m: gaps.length ? gaps : undefined });
 const readMissing = ({ m }: Fields): Gap[] | undefined =>
-  readList(m, MAX_UNCONFIRMED_MESSAGES_PER_LIST_IN_RECEIPT, readGap);
+  readList(m, MAX_IDS_OR_ID_RANGES_PER_LIST_IN_RECEIPT, readGap);
 
 /**
  * Messages that a read receipt does not cover. `missing`: messages that never arrived. `unseen`: ids of the latest messages that arrived
@@ -77,10 +77,10 @@ export function parseReceipt(
 ): ({ kind: 'receipt'; upTo: MessageId; groupId?: GroupId } & ReceiptExceptions) | null {
   const upTo = readTime(fields.upTo);
   if (upTo === undefined) return null;
-  const unseen = readList(fields.u, MAX_UNCONFIRMED_MESSAGES_PER_LIST_IN_RECEIPT, readTime);
+  const unseen = readList(fields.u, MAX_IDS_OR_ID_RANGES_PER_LIST_IN_RECEIPT, readTime);
   const groupId = readGroupId(fields.gid);
   if (readTrimmed(fields.gid) && !groupId) return null;
-  const stretches = readList(fields.n, MAX_UNCONFIRMED_MESSAGES_PER_LIST_IN_RECEIPT, readGap);
+  const stretches = readList(fields.n, MAX_IDS_OR_ID_RANGES_PER_LIST_IN_RECEIPT, readGap);
   return {
     kind: 'receipt',
     upTo,

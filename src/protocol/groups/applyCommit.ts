@@ -28,7 +28,7 @@ export type LoggedGroup = {
   numbers: ImmutableMap<number>;
   /** People who left or were removed, each with the commit that ended their membership. */
   went: ImmutableMap<Departure>;
-  /** Present and former mutes of members. The entry `ID_FOR_MUTING_ALL_GROUP_MEMBERS` is for muting all members except the owner. */
+  /** Present and former mutes of members. The entry `MAP_KEY_FOR_MUTE_OF_ALL_GROUP_MEMBERS` is for muting all members except the owner. */
   mutes: ImmutableMap<Mute>;
   /** Former owners, each with the time at which another member became the owner. Until that time, muting all members did not mute them. */
   owned: ImmutableMap<number>;
@@ -40,7 +40,7 @@ export type LoggedGroup = {
 
 /** When a mute began and when it ends. An `until` of 0 means without an end. */
 export type Mute = { from: number; until: Time };
-const ID_FOR_MUTING_ALL_GROUP_MEMBERS = 'everybody';
+const MAP_KEY_FOR_MUTE_OF_ALL_GROUP_MEMBERS = 'everybody';
 const EMPTY_MAP: ImmutableMap<never> = toImmutableMap();
 
 export const emptyLog: LoggedGroup = {
@@ -164,11 +164,11 @@ export function wasMuted({ record, mutes, owned }: LoggedGroup, did: Did, at: nu
     (mute.until === 0 || at < mute.until);
   const isOwner =
     did === record?.createdBy || at <= (getEntry(owned, did) ?? 0) + DELAY_BEFORE_MUTE_APPLIES_TO_MESSAGES_MS;
-  return covers(getEntry(mutes, did)) || (!isOwner && covers(getEntry(mutes, ID_FOR_MUTING_ALL_GROUP_MEMBERS)));
+  return covers(getEntry(mutes, did)) || (!isOwner && covers(getEntry(mutes, MAP_KEY_FOR_MUTE_OF_ALL_GROUP_MEMBERS)));
 }
 
 const untilOf = (record: Group | undefined, did: Did): number | undefined =>
-  did === ID_FOR_MUTING_ALL_GROUP_MEMBERS ? (record?.muteAll ? 0 : undefined) : record?.mutedMembers?.[did];
+  did === MAP_KEY_FOR_MUTE_OF_ALL_GROUP_MEMBERS ? (record?.muteAll ? 0 : undefined) : record?.mutedMembers?.[did];
 
 const lasts = (until: Time, at: number) => until === 0 || until > at;
 
@@ -193,9 +193,9 @@ function mutesAfter(
 ): ImmutableMap<Mute> {
   if (before?.mutedMembers === after.mutedMembers && before?.muteAll === after.muteAll) return mutes;
   const next = new Map<Did, Mute>();
-  const isIn = (did: Did) => did === ID_FOR_MUTING_ALL_GROUP_MEMBERS || after.members.includes(did);
+  const isIn = (did: Did) => did === MAP_KEY_FOR_MUTE_OF_ALL_GROUP_MEMBERS || after.members.includes(did);
   const dids = [
-    ID_FOR_MUTING_ALL_GROUP_MEMBERS,
+    MAP_KEY_FOR_MUTE_OF_ALL_GROUP_MEMBERS,
     ...Object.keys(before?.mutedMembers ?? {}),
     ...Object.keys(after.mutedMembers ?? {}),
   ];

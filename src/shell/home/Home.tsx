@@ -39,7 +39,14 @@ const ProfileView = lazyScreen(async () => {
   return profileView(rows.filter((row) => row !== undefined));
 }, LoadingScreen);
 
-const PRELOADED_SCREENS = [ThreadView, QuestionHost, ...sheetScreens, QrScannerModal, ProfileView, GlobalSearchPanel];
+const SCREENS_PRELOADED_ONCE_GATEWAY_CONNECTED = [
+  ThreadView,
+  QuestionHost,
+  ...sheetScreens,
+  QrScannerModal,
+  ProfileView,
+  GlobalSearchPanel,
+];
 
 /** The signed-in app: the tabs and the open conversation, side by side or one at a time, and the sheets above. */
 export function Home() {
@@ -82,7 +89,7 @@ export function Home() {
         <SheetHost />
       </div>
       <PortraitHold />
-      {isConnected && <Preload screens={PRELOADED_SCREENS} />}
+      {isConnected && <Preload screens={SCREENS_PRELOADED_ONCE_GATEWAY_CONNECTED} />}
     </>
   );
 }

@@ -9,7 +9,7 @@ import { BUILD_VERSION_INFO } from '../../install/versionRecord';
 import { Button, Section, SettingsRow } from '../../ui';
 import styles from './DeveloperRows.module.css';
 
-const TAPS_FOR_DEVELOPER_MODE = 5;
+const TAPS_TO_TOGGLE_DEVELOPER_MODE = 5;
 const DEVELOPER_MODE_TOAST_DURATION_MS = 3_000;
 const APP_UPDATE_CHECK_TOAST_DURATION_MS = 3_500;
 const { version } = BUILD_VERSION_INFO;
@@ -42,7 +42,7 @@ export function VersionFooter() {
 
   function tap() {
     taps.current += 1;
-    if (taps.current < TAPS_FOR_DEVELOPER_MODE) return Haptics.light();
+    if (taps.current < TAPS_TO_TOGGLE_DEVELOPER_MODE) return Haptics.light();
     taps.current = 0;
     Haptics.medium();
     setGeek(!isGeek);

@@ -30,22 +30,22 @@ declare module '../../foundation/app' {
 }
 
 /** The user's latest changes may be delivered in a moment. So wait this long before listing them as undelivered. */
-const MAX_WAIT_FOR_DELIVERIES_BEFORE_LISTING_UNDELIVERED_MS = 600;
-const DELIVERY_CHECK_INTERVAL_BEFORE_LISTING_UNDELIVERED_MS = 100;
+const MAX_WAIT_FOR_SENDING_BEFORE_LISTING_OUTBOX_MS = 600;
+const SENDING_CHECK_INTERVAL_BEFORE_LISTING_OUTBOX_MS = 100;
 /**
  * If it takes longer than this to list the undelivered messages, signing out goes on without the list. The code that makes the list may
  * have to be loaded over a dead connection.
  */
-const MAX_SIGN_OUT_DELAY_TO_LIST_UNDELIVERED_MESSAGES_MS = 4_000;
+const MAX_SIGN_OUT_DELAY_TO_LIST_OUTBOX_MS = 4_000;
 
 export function createUnheard({ store, services }: App): Unheard {
   async function list(): Promise<string> {
     const [{ findUnheard }, { unheardTexts }] = await Promise.all([import('./findUnheard'), import('./texts')]);
     addTexts({ unheard: unheardTexts });
     let found = await findUnheard(kv);
-    const until = performance.now() + MAX_WAIT_FOR_DELIVERIES_BEFORE_LISTING_UNDELIVERED_MS;
+    const until = performance.now() + MAX_WAIT_FOR_SENDING_BEFORE_LISTING_OUTBOX_MS;
     while (found.size && isConnected(store.get(), services.session) && performance.now() < until) {
-      await new Promise((done) => setTimeout(done, DELIVERY_CHECK_INTERVAL_BEFORE_LISTING_UNDELIVERED_MS));
+      await new Promise((done) => setTimeout(done, SENDING_CHECK_INTERVAL_BEFORE_LISTING_OUTBOX_MS));
       found = await findUnheard(kv);
     }
     const named = (Object.keys(unheardTexts) as (keyof typeof unheardTexts)[]).filter((one) => one !== 'lost');
@@ -55,7 +55,7 @@ export function createUnheard({ store, services }: App): Unheard {
   return {
     list,
     async warning() {
-      const found = await raceWithTimeout(list(), MAX_SIGN_OUT_DELAY_TO_LIST_UNDELIVERED_MESSAGES_MS);
+      const found = await raceWithTimeout(list(), MAX_SIGN_OUT_DELAY_TO_LIST_OUTBOX_MS);
       if (found === undefined) return translate('common.maybeUnheard');
       return found && translate('unheard.lost', { list: found });
     },

@@ -27,7 +27,7 @@ const iconFor = ({ mimeType, fileName }: FileManifest): LucideIcon =>
   FileIcon;
 
 /** While the download of an offered file has one of these states, the card does not say "waiting to be received". */
-const STARTED_DOWNLOAD_STATUSES = new Set<TransferProgress['status'] | undefined>([
+const DOWNLOAD_STATUSES_NOT_SHOWN_AS_WAITING = new Set<TransferProgress['status'] | undefined>([
   'transferring',
   'assembling',
   'completed',
@@ -55,7 +55,7 @@ export function FileOfferCard({ body: { manifest }, message }: BodyProps<'p2p_fi
         <span className={styles.direct}>{t('p2pFile.direct')}</span>
         {message.isSelf
           ? isOnOffer && t('p2pFile.sent')
-          : !STARTED_DOWNLOAD_STATUSES.has(progress?.status) && t('p2pFile.waiting')}
+          : !DOWNLOAD_STATUSES_NOT_SHOWN_AS_WAITING.has(progress?.status) && t('p2pFile.waiting')}
       </span>
       {!message.isSelf && <Transfer manifest={manifest} peerDid={peerDid} progress={progress} />}
       {message.isSelf && (isOnOffer ? <OfferProgress offered={offered!} did={did} /> : <OfferEnded did={did} />)}

@@ -10,14 +10,14 @@ import type { ChatMessage, MessageId } from '../../foundation/records';
 const INITIALLY_RENDERED_MESSAGES = 24;
 const MESSAGES_RENDERED_PER_STEP = 5;
 /** More rows are rendered as soon as there are fewer than this many screens of rendered rows above or below the reader. */
-const MIN_SCREENFULS_OF_MESSAGES_RENDERED_OFFSCREEN = 2;
+const MIN_SCREENFULS_RENDERED_ABOVE_AND_BELOW_VISIBLE_MESSAGES = 2;
 /** Rows that are more than this many screens away from the reader are removed from the page. */
-const SCREENFULS_KEPT_WHEN_UNRENDERING_MESSAGES = 5;
+const SCREENFULS_KEPT_ABOVE_AND_BELOW_WHEN_UNRENDERING_MESSAGES = 5;
 /**
  * Rows are usually removed while the reader scrolls. But if arriving messages have filled this many screens above or below the reader, the
  * rows farthest from the reader are removed without scrolling.
  */
-const MAX_SCREENFULS_OF_MESSAGES_RENDERED_OFFSCREEN = 8;
+const MAX_SCREENFULS_RENDERED_ABOVE_OR_BELOW_VISIBLE_MESSAGES = 8;
 /**
  * When this file measures distances in screens, a screen is at least this high. The phone's keyboard may leave almost no space for the
  * message list, but only for a while.
@@ -138,20 +138,21 @@ export function useDrawnMessages(
     }
 
     const above = list.scrollHeight - clientHeight + scrollTop;
-    const needsOlder = first > 0 && above < MIN_SCREENFULS_OF_MESSAGES_RENDERED_OFFSCREEN * screen;
+    const needsOlder = first > 0 && above < MIN_SCREENFULS_RENDERED_ABOVE_AND_BELOW_VISIBLE_MESSAGES * screen;
     const below = -scrollTop - roomBelow;
-    const needsNewer = end < messages.length && below < MIN_SCREENFULS_OF_MESSAGES_RENDERED_OFFSCREEN * screen;
+    const needsNewer =
+      end < messages.length && below < MIN_SCREENFULS_RENDERED_ABOVE_AND_BELOW_VISIBLE_MESSAGES * screen;
     const needsMore = needsOlder || needsNewer;
-    if (!needsMore && Math.max(above, below) < MAX_SCREENFULS_OF_MESSAGES_RENDERED_OFFSCREEN * screen) return;
+    if (!needsMore && Math.max(above, below) < MAX_SCREENFULS_RENDERED_ABOVE_OR_BELOW_VISIBLE_MESSAGES * screen) return;
     const rows = rowsIn(list);
     const view = list.getBoundingClientRect();
     const farAbove = countFar(
       rows,
-      ({ bottom }) => bottom < view.top - SCREENFULS_KEPT_WHEN_UNRENDERING_MESSAGES * screen,
+      ({ bottom }) => bottom < view.top - SCREENFULS_KEPT_ABOVE_AND_BELOW_WHEN_UNRENDERING_MESSAGES * screen,
     );
     const farBelow = countFar(
       rows.toReversed(),
-      ({ top }) => top > view.bottom + SCREENFULS_KEPT_WHEN_UNRENDERING_MESSAGES * screen,
+      ({ top }) => top > view.bottom + SCREENFULS_KEPT_ABOVE_AND_BELOW_WHEN_UNRENDERING_MESSAGES * screen,
     );
     // The browser has to lay out the whole list after each change. So remove the rows that are far from the reader in the same step in
     // which new ones are added.

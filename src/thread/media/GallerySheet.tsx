@@ -34,7 +34,7 @@ import { useSaveMedia } from './useSaveMedia';
  * rendered.
  */
 const GALLERY_ITEMS_RENDERED_PER_STEP = 30;
-const SHOW_COPIED_CHECKMARK_MS = 2_000;
+const SHOW_CHECKMARK_AFTER_COPYING_LINK_FOR_MS = 2_000;
 
 type Tab = 'media' | 'files' | 'links';
 
@@ -210,7 +210,7 @@ function FileRow({ did, media, message }: SharedMedia & { did: Did }) {
 
 function LinkRow({ url, domain, message }: SharedLink) {
   const t = useT();
-  const [isCopied, copy] = useCopy(SHOW_COPIED_CHECKMARK_MS);
+  const [isCopied, copy] = useCopy(SHOW_CHECKMARK_AFTER_COPYING_LINK_FOR_MS);
   return (
     <div className={styles.link}>
       <a href={url} target="_blank" rel="noopener noreferrer" referrerPolicy="no-referrer">

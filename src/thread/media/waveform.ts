@@ -1,9 +1,9 @@
 /** The bars that are drawn for a voice note. They do not show how loud the recording is, but the same note always has the same bars. */
 
-const VOICE_NOTE_WAVEFORM_BAR_COUNT = 22;
+const DECORATIVE_BARS_PER_VOICE_NOTE = 22;
 
 /** The heights of a voice note's bars, in per cent. */
-export function waveformBars(seed: string, count = VOICE_NOTE_WAVEFORM_BAR_COUNT): number[] {
+export function waveformBars(seed: string, count = DECORATIVE_BARS_PER_VOICE_NOTE): number[] {
   let hash = 0;
   for (let i = 0; i < seed.length; i++) hash = (hash * 31 + seed.charCodeAt(i)) | 0;
   return Array.from(

@@ -15,7 +15,7 @@ import { verifiedRecordFor } from '../../messaging/stored/contactStore';
 import { BottomSheet, Button, SettingsRow, TextField, useCloseLayer, useCopy } from '../../ui';
 import styles from './ContactRemarkSheet.module.css';
 
-const MAX_SHOWN_LENGTH_OF_DID_WITHOUT_PREFIX = 10;
+const MAX_DID_DIGITS_SHOWN_ON_COPY_BUTTON = 10;
 const MAX_USER_CHOSEN_CONTACT_NAME_LENGTH = 40;
 const SHOW_COPIED_CHECKMARK_FOR_MS = 1_200;
 
@@ -95,9 +95,7 @@ function CopyRow({ code }: { code: string }) {
   const t = useT();
   const [isCopied, copy] = useCopy(SHOW_COPIED_CHECKMARK_FOR_MS);
   const shown =
-    code.length > MAX_SHOWN_LENGTH_OF_DID_WITHOUT_PREFIX
-      ? `${code.slice(0, MAX_SHOWN_LENGTH_OF_DID_WITHOUT_PREFIX)}…`
-      : code;
+    code.length > MAX_DID_DIGITS_SHOWN_ON_COPY_BUTTON ? `${code.slice(0, MAX_DID_DIGITS_SHOWN_ON_COPY_BUTTON)}…` : code;
   return (
     <SettingsRow
       icon={isCopied ? <Check size={20} /> : <Copy size={20} />}

@@ -22,7 +22,7 @@ import { messagingStore } from '../../messaging/testing/fixtures';
 import { type AccountHost, createAccountServices } from '../accountServices';
 import { deriveDidFromSeedHex } from '../seedDerivation';
 
-const CHATS_STORAGE_KEY = 'halvex_history_v1:test';
+const TEST_CHAT_STORAGE_KEY = 'halvex_history_v1:test';
 
 /**
  * A test device whose storage survives when its page closes. A page can be closed before any of its writes. All devices share one process,
@@ -204,7 +204,7 @@ function createTestDevice(origin: string) {
       async setFriends(change: (all: readonly Contact[]) => readonly Contact[]) {
         await contactStore.saveContacts(change(await contactStore.loadContacts()));
       },
-      chat: () => kv.put(CHATS_STORAGE_KEY as never, 'words'),
+      chat: () => kv.put(TEST_CHAT_STORAGE_KEY as never, 'words'),
     };
   }
 

@@ -20,7 +20,7 @@ export type WhiteboardUser = {
  * Whiteboard messages whose time is further in the future than this are ignored. Otherwise all later strokes would have to get an even
  * later time.
  */
-const MAX_WHITEBOARD_CLOCK_SKEW_MS = 86_400_000;
+const IGNORE_WHITEBOARD_MESSAGES_FURTHER_IN_FUTURE_THAN_MS = 86_400_000;
 
 function timeOf(message: WhiteboardSyncMessage): number {
   if (message.action === 'stroke_add') return message.stroke.createdAt;
@@ -63,7 +63,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
   const nextTime = () => Math.max(now(), clearedAt + 1, (elements.at(-1)?.createdAt ?? 0) + 1);
 
   function applyMessage(message: WhiteboardSyncMessage) {
-    if (timeOf(message) > now() + MAX_WHITEBOARD_CLOCK_SKEW_MS) return;
+    if (timeOf(message) > now() + IGNORE_WHITEBOARD_MESSAGES_FURTHER_IN_FUTURE_THAN_MS) return;
     if (message.action === 'stroke_add') elements = withStroke(message.stroke);
     else if (message.action === 'stroke_clear') {
       clearedAt = Math.max(clearedAt, message.createdAt);

@@ -257,13 +257,13 @@ export const NEW_PHONE_STEPS: Steps = [
   ],
 ];
 
-const SIMULATED_CLOCK_ERRORS_MS = [0, 0, HOUR_MS, -HOUR_MS, 3 * DAY_MS, -3 * DAY_MS];
+const SIMULATED_CLOCK_ERRORS_OF_GATEWAY_AND_PHONES_MS = [0, 0, HOUR_MS, -HOUR_MS, 3 * DAY_MS, -3 * DAY_MS];
 export const GATEWAY_CLOCK_STEPS: Steps = [
   [
     4,
     "meets a jump of the gateway's clock",
     ({ all, gateway, chance }) => {
-      gateway.setClock(chance.pick(SIMULATED_CLOCK_ERRORS_MS));
+      gateway.setClock(chance.pick(SIMULATED_CLOCK_ERRORS_OF_GATEWAY_AND_PHONES_MS));
       for (const person of all) if (person.isOnline()) person.reconnect();
     },
   ],
@@ -272,6 +272,7 @@ export const PHONE_CLOCK_STEPS: Steps = [
   [
     3,
     'sets the clock of the phone',
-    ({ person, chance }) => person.setClock(chance.pick([...SIMULATED_CLOCK_ERRORS_MS, 400_000, -400_000])),
+    ({ person, chance }) =>
+      person.setClock(chance.pick([...SIMULATED_CLOCK_ERRORS_OF_GATEWAY_AND_PHONES_MS, 400_000, -400_000])),
   ],
 ];
