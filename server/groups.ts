@@ -39,7 +39,7 @@ const MAX_GROUP_COMMIT_HEX_DIGITS = 128 * 1024;
 const GROUP_COMMIT_RATE_LIMIT_COST_IN_FRAMES = 100;
 /** One answer contains at most this many commits. A client that needs more asks again, from the last commit that it got. */
 const MAX_GROUP_COMMITS_PER_ANSWER = 100;
-/** How many hexadecimal digits the group commits in one answer may have together. */
+/** An answer ends with the commit that brings it to this many hexadecimal digits. */
 const END_GROUP_LOG_ANSWER_AFTER_HEX_DIGITS = 1024 * 1024;
 /**
  * An answer that a client wants to be short gets no further commit once it has this many hexadecimal digits. Its first commit is always the

@@ -10,7 +10,7 @@ import type { MomentNotice } from './momentsState';
 /** The number of stored posts: up to this many of the user, and up to this many of all other people together. */
 const MAX_STORED_POSTS_OF_USER_OR_ALL_FRIENDS = 300;
 const MAX_STORED_FEED_NOTICES = 100;
-/** The most characters that all stored posts may have together. Browsers allow about five million for the whole app. */
+/** If all stored posts together have more characters, posts of friends are deleted. Browsers allow about five million for the whole app. */
 export const DELETE_FRIENDS_POSTS_IF_FEED_EXCEEDS_CHARS = 1_500_000;
 const MAX_CHARS_OF_ALL_STORED_FEED_NOTICES = 300_000;
 /**
