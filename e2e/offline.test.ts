@@ -59,7 +59,7 @@ test('without a gateway the app opens a chat, and a message written there is sen
   await page.close();
 });
 
-test('the installed app starts without waiting for a gateway that never sends the page', async () => {
+test('the installed app starts after a few seconds even if the gateway never sends the page', async () => {
   let answerAll = () => {};
   const after = new Promise<void>((answer) => {
     answerAll = answer;

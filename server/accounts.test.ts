@@ -354,7 +354,7 @@ test('only the owner learns under which handle their account copy is stored', as
   const ask = async (headers: Record<string, string>, quorId = 'fern') =>
     answerOf(await fetch(`${gateway.origin}/quorid/vault/phrase?quor_id=${quorId}`, { headers }));
   const [byAnn, byEve] = [ann, eve].map(({ token }) => ({ Authorization: `Bearer ${token}` }));
-  // Anybody can store an account copy in Ann's name, because storing the first copy of an account needs no login.
+  // Without a login, anybody can store an account copy that names Ann as its owner. So the gateway does not count it as hers.
   expect((await ann.post('/quorid/vault/put', copy, { Authorization: '' })).status).toBe(200);
   expect(await ask(byAnn!)).toEqual({ status: 404, error: 'none' });
   expect((await ann.post('/quorid/vault/put', copy)).status).toBe(200);

@@ -6,33 +6,36 @@ import { connectTestClient } from './testing/testClient';
 const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
 
-test.each(['sleeps', 'is off'])('old data is still deleted on a machine that %s for most of the day', (rest) => {
-  let time = 1_800_000_000_000;
-  let clock = createClock(() => time);
-  for (let day = 0; day < 30; day++) {
-    for (let hour = 0; hour < 4; hour++) {
-      clock.pass(HOUR_MS);
-      clock.earliest();
+test.each(['sleeps', 'is off'])(
+  'old data is still deleted on a machine that %s for most of the day, although the gateway then doubts its clock',
+  (rest) => {
+    let time = 1_800_000_000_000;
+    let clock = createClock(() => time);
+    for (let day = 0; day < 30; day++) {
+      for (let hour = 0; hour < 4; hour++) {
+        clock.pass(HOUR_MS);
+        clock.earliest();
+      }
+      time += 20 * HOUR_MS;
+      if (rest === 'sleeps') continue;
+      const saved = clock.save();
+      time = clock.now();
+      clock = createClock(() => time);
+      clock.resume(saved);
     }
-    time += 20 * HOUR_MS;
-    if (rest === 'sleeps') continue;
-    const saved = clock.save();
-    time = clock.now();
-    clock = createClock(() => time);
-    clock.resume(saved);
-  }
-  expect(clock.now() - clock.earliest()).toBeLessThan(4 * DAY_MS);
-  expect(clock.tell().earliest).toBeCloseTo(clock.earliest(), -3);
+    expect(clock.now() - clock.earliest()).toBeLessThan(4 * DAY_MS);
+    expect(clock.tell().earliest).toBeCloseTo(clock.earliest(), -3);
 
-  // A clock that was wrong for only some hours must not cause any deletion.
-  const before = clock.earliest();
-  time += 31 * DAY_MS;
-  clock.pass(5 * HOUR_MS);
-  expect(clock.earliest() - before).toBeLessThan(2 * DAY_MS);
-  time -= 31 * DAY_MS;
-  clock.pass(5 * HOUR_MS);
-  expect(clock.earliest() - before).toBeLessThan(4 * DAY_MS);
-});
+    // A clock that was wrong for only some hours must not cause any deletion.
+    const before = clock.earliest();
+    time += 31 * DAY_MS;
+    clock.pass(5 * HOUR_MS);
+    expect(clock.earliest() - before).toBeLessThan(2 * DAY_MS);
+    time -= 31 * DAY_MS;
+    clock.pass(5 * HOUR_MS);
+    expect(clock.earliest() - before).toBeLessThan(4 * DAY_MS);
+  },
+);
 
 /** A gateway's clock on a machine whose time is wrong by `wrongByMs`. */
 function wrongClock(machineUpMs?: number) {

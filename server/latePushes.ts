@@ -44,7 +44,11 @@ const MAX_RETRIES_PER_REFUSED_PUSH_NOTIFICATION = 300;
  * notifications are collected until then.
  */
 export const COLLECT_PUSHES_AFTER_DATABASE_OUTAGE_FOR_MS = 10_000;
-const PAUSE_BEFORE_DELAYED_PUSH_BY_REASON_MS = {
+/**
+ * How long a delayed push notification waits first. `away`: its push service accepts none at the moment. `refused`: the service has refused
+ * this one. `returning`: the database was just out of order.
+ */
+const PAUSE_BEFORE_DELAYED_PUSH_AFTER_OUTAGE_OR_REFUSAL_MS = {
   away: 0,
   refused: MIN_RETRY_PAUSE_AFTER_REFUSED_PUSH_MS,
   returning: COLLECT_PUSHES_AFTER_DATABASE_OUTAGE_FOR_MS,
@@ -206,7 +210,7 @@ export function createLatePushes(deps: Deps) {
      */
     async add(
       { did, sender, phone, host, thread, wake, letter, isFriend }: LatePush,
-      why: keyof typeof PAUSE_BEFORE_DELAYED_PUSH_BY_REASON_MS,
+      why: keyof typeof PAUSE_BEFORE_DELAYED_PUSH_AFTER_OUTAGE_OR_REFUSAL_MS,
     ) {
       if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, STORAGE_BYTES_PER_DELAYED_PUSH)) return;
       // Counts the storage space before the push notification is written. Otherwise, pushes that are stored at the same moment would all
@@ -227,7 +231,7 @@ export function createLatePushes(deps: Deps) {
         wake,
         letter,
         Number(isFriend),
-        now() + PAUSE_BEFORE_DELAYED_PUSH_BY_REASON_MS[why],
+        now() + PAUSE_BEFORE_DELAYED_PUSH_AFTER_OUTAGE_OR_REFUSAL_MS[why],
         now(),
         sender,
         Number(isFriend),

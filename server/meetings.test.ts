@@ -25,7 +25,8 @@ test('a signal for pairing reaches at most three other devices that have lately 
   await say(second, 'ready');
   expect([await heardBy(old), await heardBy(second), await heardBy(stranger)]).toEqual([['ready'], [], []]);
 
-  // The device `old` sent its only signal eleven minutes ago, so it no longer receives the signals of others.
+  // The device `old` sent its only signal eleven minutes ago, so it no longer receives the signals of the other devices with this
+  // pairing id.
   gateway.advance(2 * 60_000);
   await say(second, 'still here');
   expect(await heardBy(old)).toEqual(['ready']);

@@ -1,8 +1,8 @@
 import type { Query, Store } from './store/store';
 
 /**
- * How gateways with the same database talk to each other. Their messages are short: they say who has new envelopes, but do not contain the
- * envelopes.
+ * How gateways with the same database talk to each other. For example, they say who has new envelopes. The envelopes themselves are only in
+ * the database.
  */
 export type Siblings = {
   /**

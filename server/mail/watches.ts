@@ -25,7 +25,7 @@ type SimilarEnvelopes = { about: string; count: number; last: number };
 type Watch = { at: number; wake: Wake; same: SimilarEnvelopes };
 type Watches = { envelopes: Map<number, Watch>; same: Map<string, SimilarEnvelopes> };
 
-const SEND_PUSH_IF_APP_DOES_NOT_RESPOND_FOR_MS = 10_000;
+const SEND_PUSH_IF_CONNECTED_APP_SENDS_NO_HEARTBEAT_FOR_MS = 10_000;
 /**
  * If a person has disconnected, the gateway waits this long before it sends a push notification. The app may only be reloading its page,
  * and is connected again by then.
@@ -97,7 +97,9 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
       // The time limit for confirming an envelope begins again whenever an app shows that it is running. So an app that is still receiving
       // older messages has enough time.
       const heardAt = Math.max(...readers.map((reader) => reader.heardAt));
-      const timeoutMs = readers.length ? SEND_PUSH_IF_APP_DOES_NOT_RESPOND_FOR_MS : PUSH_DELAY_AFTER_DISCONNECT_MS;
+      const timeoutMs = readers.length
+        ? SEND_PUSH_IF_CONNECTED_APP_SENDS_NO_HEARTBEAT_FOR_MS
+        : PUSH_DELAY_AFTER_DISCONNECT_MS;
       for (const [n, watch] of watched.envelopes) {
         watch.at = Math.max(watch.at, heardAt);
         const waited = elapsed() - watch.at;

@@ -4,7 +4,7 @@ import { CallWindow } from './CallWindow';
 import { useCallController } from './useCallController';
 import { useOpensByItself } from './useOpensByItself';
 
-/** The call on the screen. `CallSound` stays mounted when the window changes its size, so the sound is not interrupted. */
+/** The call on the screen. `CallSound` stays mounted when the window changes its size, so the other person's voice is not interrupted. */
 export function CallScreen() {
   const { callUi, callMinimized } = useCallController();
   const opensByItself = useOpensByItself(callMinimized);

@@ -122,23 +122,23 @@ type ActionRules = {
    */
   queued: boolean;
   /** True if only the leading tab may carry out the request. */
-  forwarded: boolean;
+  needsLeadingTab: boolean;
   /**
-   * Only matters if `forwarded` is true. True if the leading tab carries out the request for other tabs, too. If not, the other tab takes
-   * the lead and does it itself.
+   * Only matters if `needsLeadingTab` is true. True if the leading tab carries out the request for other tabs, too. If not, the other tab
+   * takes the lead and does it itself.
    */
   leaderServes: boolean;
 };
 
-const runsHere = { queued: false, forwarded: false, leaderServes: false } as const;
-const queuedHere = { queued: true, forwarded: false, leaderServes: false } as const;
-const queuedAtLeader = { queued: true, forwarded: true, leaderServes: true } as const;
-const runsAtLeader = { queued: false, forwarded: true, leaderServes: true } as const;
+const runsHere = { queued: false, needsLeadingTab: false, leaderServes: false } as const;
+const queuedHere = { queued: true, needsLeadingTab: false, leaderServes: false } as const;
+const queuedAtLeader = { queued: true, needsLeadingTab: true, leaderServes: true } as const;
+const runsAtLeader = { queued: false, needsLeadingTab: true, leaderServes: true } as const;
 /**
  * For requests that change the account. The leading tab does not run them for other tabs: the tab whose page made the request takes the
  * lead itself.
  */
-const takesLead = { queued: false, forwarded: true, leaderServes: false } as const;
+const takesLead = { queued: false, needsLeadingTab: true, leaderServes: false } as const;
 
 export const CRYPTO_WORKER_ACTIONS = {
   INIT: runsHere,
@@ -190,5 +190,6 @@ export type TaskName = {
 const cryptoWorkerActionsWhere = (column: keyof ActionRules): ReadonlySet<string> =>
   new Set((Object.keys(CRYPTO_WORKER_ACTIONS) as ActionName[]).filter((name) => CRYPTO_WORKER_ACTIONS[name][column]));
 
-export const FORWARDED_ACTIONS = cryptoWorkerActionsWhere('forwarded');
+/** Only the leading tab may carry out these requests. Another tab forwards them to it, or takes the lead. */
+export const FORWARDED_ACTIONS = cryptoWorkerActionsWhere('needsLeadingTab');
 export const LEADER_SERVED_ACTIONS = cryptoWorkerActionsWhere('leaderServes');

@@ -114,7 +114,7 @@ test('all messages that strangers wrote in several new groups arrive after the u
   await eventually(() => expect(labs.map((lab) => texts(ann, lab))).toEqual(labs.map(() => written)));
 });
 
-test('a message that was written while its reader had no phone can be read on the new phone, even if the phone is replaced three times', async () => {
+test('each time a member replaces their phone, the new one can read what was written while they had none', async () => {
   const [ann, first] = await people.friends('Ann', 'Bob');
   const trip = await createGroup(ann, 'Trip', [first]);
   await write(ann, trip, 'text 0');

@@ -1,6 +1,6 @@
 /**
- * A gateway loses messages at random, even some that are sent again, while the reader opens and closes the chat and restarts the page.
- * `SEED=123` repeats one random simulation, `SCHEDULES=50` runs 50 new ones.
+ * A gateway loses messages between two friends and in a group at random, even some that are sent again, while the reader opens and closes
+ * the chats and restarts the page. `SEED=123` repeats one random simulation, `SCHEDULES=50` runs 50 new ones.
  */
 import { expect, test, vi } from 'vitest';
 import type { Chance } from '../crypto/core/testing/chance';

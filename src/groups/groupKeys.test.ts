@@ -154,7 +154,8 @@ test('messages from a device that was restored from an old copy become readable 
   const before = letters();
   for (let i = 0; i < 5; i++) {
     await write(back, lab, `new ${i}`);
-    // Both readers ask for the key and get the same key again. When one of them asks once more, Ann's app creates a new key.
+    // Ann's restored device uses message numbers a second time, so the readers cannot decrypt its messages. Both ask for the key and get
+    // the same key again, which does not help. When one of them asks once more, Ann's app creates a new key.
     if (i < 2) await eventually(() => expect(letters() - before).toBeGreaterThanOrEqual([2, 3][i]!));
   }
   for (const one of [bob, cal]) for (const i of [2, 3, 4]) await reads(one, lab, `new ${i}`);

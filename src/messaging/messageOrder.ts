@@ -19,8 +19,8 @@ export const placeOf = (id: MessageId, leftAt: Time): Time =>
   Math.max(id, leftAt - SORT_MESSAGE_SENT_LATE_BY_SENDING_TIME_MINUS_MS);
 
 /**
- * The time by which a message is sorted once the gateway has accepted it. If the gateway accepted it long after it was sent, the message
- * moves to shortly before the time of acceptance, because readers see it there.
+ * The time by which a message is sorted once the gateway has accepted it. `place` is the time from `placeOf`. If the gateway accepted the
+ * message long after it was first sent, the message moves to shortly before the time of acceptance, because readers see it there.
  */
 export const placeTaken = (place: Time, takenAt: Time): Time =>
   takenAt - place > MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS

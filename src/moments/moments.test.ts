@@ -57,7 +57,7 @@ test('a post reaches exactly the friends whom its author chose, and only mention
   expect(mailOf(ann, last).filter(({ notify }) => notify)).toEqual([]);
 });
 
-test('posts, comments and deletions made offline reach friends once and in order after the next login', async () => {
+test('comments and deletions made offline reach friends once after the next login, and a post that was deleted before is not sent', async () => {
   const [ann, bob] = withMoments(await people.friends('Ann', 'Bob'));
   await ann.services.momentsActions.publish(draft('regretted'));
   await bob.services.momentsActions.publish(draft('Dinner?'));
@@ -85,7 +85,7 @@ test('a user whose account has moved to another device cannot post or comment on
   const [ann, bob] = withMoments(await people.friends('Ann', 'Bob'));
   await ann.services.momentsActions.publish(draft('Dinner?'));
   await eventually(() => expect(postOf(bob, 'Dinner?')).toBeDefined());
-  departure.set('left');
+  departure.set('maybeMoved');
   await expect(bob.services.momentsActions.publish(draft('Too late'))).rejects.toThrow();
   expect(bob.services.momentsActions.comment(postOf(bob, 'Dinner?'), 'See you at 6')).toBe(false);
   bob.services.momentsActions.toggleLike(postOf(bob, 'Dinner?'));

@@ -18,8 +18,11 @@ const MOMENTS_PROFILE_STORAGE_KEY = 'halvex_moments_profile_v1';
  * tab recognises which of its own changes are in the list.
  */
 const MAX_FEED_CHANGE_IDS_STORED_TO_DETECT_OVERWRITING = 50;
-/** If the browser refuses to store a list because it is too long, the next attempt stores only this share of the list. */
-const SHARE_OF_FEED_KEPT_PER_STORAGE_RETRY = 0.8;
+/**
+ * If the browser refuses to store the posts because they are too long, comments, likes and posts of others are deleted until only this
+ * share of the characters is left.
+ */
+const SHARE_OF_FEED_CHARACTERS_KEPT_PER_STORAGE_RETRY = 0.8;
 
 export type LocalRecords = {
   read(key: LocalName): string | null;
@@ -132,7 +135,7 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
     for (;;) {
       const text = textOf(kept, latest);
       if (put(MOMENTS_POSTS_STORAGE_KEY, text, latest)) return kept;
-      const fewer = fitPosts(kept, me, SHARE_OF_FEED_KEPT_PER_STORAGE_RETRY * text.length);
+      const fewer = fitPosts(kept, me, SHARE_OF_FEED_CHARACTERS_KEPT_PER_STORAGE_RETRY * text.length);
       if (fewer === kept) return null;
       kept = fewer;
     }

@@ -50,7 +50,8 @@ export type MomentPost = {
 
 const MAX_POST_FIELD_LENGTHS = { id: 64, name: 32, text: 2_000, comment: 500, location: 60 };
 const MAX_IMAGES_PER_POST = 9;
-const MAX_FRIENDS_MENTIONED_PER_POST = 30;
+/** If a post mentions more friends than this, the further ones are ignored when it is read. */
+const IGNORE_MENTIONS_IN_POST_AFTER_NUMBER = 30;
 /** If a friend's device sends a post with more likes than this, the further ones are ignored. The same limit applies to comments. */
 export const MAX_LIKES_OR_COMMENTS_SENT_WITH_POST = 100;
 
@@ -107,7 +108,7 @@ export function parseMomentPost(value: unknown, withInteractions: boolean): Mome
     visibility: readOneOf(post.visibility, ['include', 'exclude', 'private']) ?? 'all',
     reminderDids: readList(post.reminderDids, Number.POSITIVE_INFINITY, readDid)?.slice(
       0,
-      MAX_FRIENDS_MENTIONED_PER_POST,
+      IGNORE_MENTIONS_IN_POST_AFTER_NUMBER,
     ),
     likes: withInteractions ? parseMomentLikes(post.likes) : [],
     comments: withInteractions ? parseMomentComments(post.comments) : [],

@@ -24,7 +24,7 @@ test.each(cases)(
   },
 );
 
-test('an unrelated QR code is not mistaken for a wrong safety number', () => {
+test('an unrelated QR code is not taken for a safety number, not even for a wrong one', () => {
   for (const code of [`hv-sn:v1:${SAFETY_NUMBER_WITHOUT_SPACES}`, grouped]) expect(isSafetyCode(code), code).toBe(true);
   for (const code of ['https://example.com/?code=1234567890', '1234567']) expect(isSafetyCode(code), code).toBe(false);
 });

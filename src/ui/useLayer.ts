@@ -90,7 +90,7 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
           details.cancel();
           details.allowPropagation();
         } else if (onClose && !locked) setPhase('leaving');
-        // The user has pressed something on the lock screen. This must not close the sheet or dialog, although it is a press outside it.
+        // The user has pressed something on the lock screen, or beside a layer that they cannot close. Neither must close this layer.
         else details.cancel();
       },
       onOpenChangeComplete(open: boolean) {

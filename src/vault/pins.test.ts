@@ -183,7 +183,7 @@ test('setting the clock back neither opens the app lock again nor extends a lock
   expect(await verifyAppLockPin('135790')).toBe(true);
 });
 
-test("payments accept the app lock's PIN or the payment PIN that replaced it, and are locked for 15 minutes after five wrong PINs", async () => {
+test("the app lock's PIN becomes the payment PIN and is needed to set a new one, and five wrong PINs lock payments for 15 minutes", async () => {
   expect(await PaymentPin.verifyPaymentPin('123456')).toMatchObject({ errorCode: 'pin_not_set' });
   lockApp();
   expect(await PaymentPin.verifyPaymentPin('135790')).toEqual({ success: true });

@@ -15,7 +15,7 @@ export const POSTGRES_FILE_PIECE_BYTES = 1024 * 1024;
 /** How many bytes of a file one query reads. They stay in memory until the client has received them, which may take long. */
 const FILE_BYTES_READ_PER_DATABASE_QUERY = 256 * 1024;
 /** How many queries may read files at the same time. Each occupies one of the few connections to the database, which messages need, too. */
-const MAX_PARALLEL_FILE_READS_FROM_DATABASE = 2;
+const MAX_PARALLEL_QUERIES_READING_FILE_PARTS = 2;
 /**
  * How many rounds of the event loop pass before the next part of a file is read. Decoding a part takes long, and each round accepts only
  * one new connection.
@@ -49,7 +49,7 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
   const waiting = createFairQueue<() => void>();
   let reading = 0;
   async function readPart(id: string, at: number, reader: string) {
-    if (reading < MAX_PARALLEL_FILE_READS_FROM_DATABASE) reading++;
+    if (reading < MAX_PARALLEL_QUERIES_READING_FILE_PARTS) reading++;
     else await new Promise<void>((resolve) => waiting.add(reader, resolve));
     try {
       // The bytes are transferred as Base64, because the database driver takes twice as long for binary data.

@@ -307,7 +307,7 @@ test('a gateway does not start with an emptied database file', async () => {
   await expect(startGateway({ dataDir })).rejects.toThrow('is empty');
 });
 
-test('a gateway does not start with a damaged database, and searches all of it for damage only after a crash or an error', async () => {
+test('after a crash or an error, a gateway searches its database for damage, and does not start if it finds any', async () => {
   const dataDir = temporaryFolder();
   const path = join(dataDir, 'gateway.db');
   await (await startGateway({ dataDir })).stop();

@@ -153,7 +153,7 @@ export function sealMessage(
 export type Opened = {
   peer: Peer;
   plaintext: string;
-  /** The keys that the handshake used, if this message began a new session. */
+  /** If this message began a new session: the sender's identity key, and the user's one-time key that the handshake used. */
   accepted: Accepted | null;
 };
 type Accepted = { peerKey: Bytes; oneTime: OneTimeKey; tag: Bytes };

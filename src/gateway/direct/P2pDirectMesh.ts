@@ -45,7 +45,7 @@ export type P2pDirectMesh = DirectLinks & {
   handleSignal(did: Did, signal: DirectSignal): void;
   /** Closes the connections with all people for whom `mayStay` returns false. */
   closeUnless(mayStay: (did: Did) => boolean): void;
-  /** Closes all direct connections for good. */
+  /** Closes all direct connections, and ignores later signals from the local network. Only tests need this. */
   closeAll(): void;
 };
 

@@ -118,7 +118,7 @@ export function createInboundPayloads(
     };
     if (messagesOf(store.get().conversations, groupId).some(tellsOfEntry)) return;
     // The group's first messages may have arrived before the invitation, so the notice about the invitation is dated by when the user was
-    // added.
+    // added. The invitation contains that time.
     const rowId = Math.min(relayedAt, clampMessageId(at, relayedAt));
     const row = { ...systemRow(senderDid, rowId, invitedPayload(payload)), groupId };
     placeRows(store, [{ threadDid: groupId, message: row }]);

@@ -35,7 +35,7 @@ export type ReadChange = {
   digits?: number;
 };
 
-const DELETE_OLD_COMMITS_EXCEPT_REMOVALS_ABOVE_NUMBER = 1_000;
+const DELETE_OLD_COMMITS_EXCEPT_REMOVALS_AND_DEPARTURES_ABOVE_NUMBER = 1_000;
 /**
  * How many hexadecimal digits the signed forms of a group's stored commits may have in total. Beyond that, the oldest signed forms are
  * deleted, but their commits stay.
@@ -98,7 +98,9 @@ export function withRead(all: readonly ReadChange[], next: ReadChange): readonly
   const kept = [...(replaced.length ? all.filter((one) => !replaced.includes(one)) : all), next];
   const first = () => kept.findIndex(({ change }) => change.kind !== 'kick' && change.kind !== 'leave');
   const surplus =
-    kept.length > DELETE_OLD_COMMITS_EXCEPT_REMOVALS_ABOVE_NUMBER ? kept.splice(Math.max(0, first()), 1) : [];
+    kept.length > DELETE_OLD_COMMITS_EXCEPT_REMOVALS_AND_DEPARTURES_ABOVE_NUMBER
+      ? kept.splice(Math.max(0, first()), 1)
+      : [];
   const gone = [...replaced, ...surplus];
   const former = sums.get(all);
   const present = KEPT_DETAIL_LIMITS.map(({ most, sizeOf, slim }, which) => {
@@ -218,10 +220,10 @@ export function weigh(
 }
 
 /**
- * Returns the commits that the gateway's log still lacks, and which of them this device can hand in next. Commits that the gateway would
- * not accept any more are counted as `lost`. Most of them are dropped, but this device still remembers who left, who was removed, and who
- * became the owner. If somebody's removal is among the lost commits, and the user has the right to remove people, the user's app removes
- * that person again.
+ * Returns the commits that the gateway's log still lacks, and the one that this device can hand in next, if there is one. Commits that the
+ * gateway would not accept any more are counted as `lost`. Most of them are dropped, but this device still remembers who left, who was
+ * removed, and who became the owner. If somebody's removal is among the lost commits, and the user has the right to remove people, the
+ * user's app removes that person again.
  */
 export function sortMissing(
   log: LoggedGroup,

@@ -107,7 +107,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
     return new Set(own.flatMap((media) => (media ? [nameOf(media)] : [])));
   }
 
-  /** The profile photos of the user, their friends and groups. */
+  /** Lists the profile photos of the user, their friends and groups, so that their files are not deleted. */
   const avatars = (): MediaDescriptor[] => {
     const { contacts, groups, myAvatarPhoto } = store.get();
     return [

@@ -671,8 +671,8 @@ test('the leading tab sends the receipt for a message that was read in another t
   follower.store.set('inThread', true);
   await receive(delivery(BEA, text(T, 'hi')));
   await settle();
-  // Here, the test tells the leading tab to send receipts. In the app, that tab does so when it notices that another tab has changed local
-  // storage.
+  // In the app, the leading tab sends this receipt when it sees in local storage that another tab has entered it there. Here, the test
+  // calls `send` instead.
   await services.receipts.send();
   expect(sent.at(-1)).toEqual([BEA, encodeReceiptControl(T)]);
   expect(follower.sent).toEqual([]);

@@ -17,7 +17,7 @@ const WARN_ABOUT_UNPUBLISHED_PUBLIC_KEYS_AFTER_MS = 15_000;
  * After a login, receipts and the profile wait this long, until the oldest deliveries were decrypted. Otherwise a receipt could cover a
  * message that this device turns out to be unable to read.
  */
-const SEND_RECEIPTS_AND_PROFILE_DELAY_AFTER_LOGIN_MS = 1_200;
+const DECRYPT_DELIVERIES_BEFORE_SENDING_RECEIPTS_AFTER_LOGIN_FOR_MS = 1_200;
 
 export function createIntroduction({ store, services }: App): Life {
   const { otherDevice, ownKeys } = services;
@@ -32,7 +32,7 @@ export function createIntroduction({ store, services }: App): Life {
     const timer = setTimeout(() => {
       timers.delete(timer);
       contactFriends();
-    }, SEND_RECEIPTS_AND_PROFILE_DELAY_AFTER_LOGIN_MS);
+    }, DECRYPT_DELIVERIES_BEFORE_SENDING_RECEIPTS_AFTER_LOGIN_FOR_MS);
     timers.add(timer);
   }
 

@@ -34,7 +34,7 @@ import { createReceiptSender, ID_BEFORE_ALL_MESSAGES } from './receiptSender';
 import { createStoredReceipts } from './storedReceipts';
 
 /** This long after a login, the gateway has delivered everything that it has kept for the user. */
-const GIVE_UP_FAILED_DELIVERIES_AFTER_LOGIN_MS = 30_000;
+const GIVE_UP_FAILED_DELIVERIES_IF_NOT_RESENT_AFTER_LOGIN_WITHIN_MS = 30_000;
 
 type Deps = {
   store: Store;
@@ -210,7 +210,7 @@ export function createReceipts({ store, services, now }: Deps) {
         // earliest.
         if (!isConnected(store.get(), services.session)) return;
         for (const [id, did] of awaited) if (!services.deliveryQueue.isOpen(id)) this.forgetFailedDelivery(did, id);
-      }, GIVE_UP_FAILED_DELIVERIES_AFTER_LOGIN_MS);
+      }, GIVE_UP_FAILED_DELIVERIES_IF_NOT_RESENT_AFTER_LOGIN_WITHIN_MS);
     },
 
     /**

@@ -124,6 +124,10 @@ export type EntryEvent =
    */
   | { name: 'too late'; at: Time };
 
+/**
+ * After this many failed attempts, a message is given up. An attempt does not count if the connection was lost meanwhile. Some signals,
+ * such as unsendings, are never given up.
+ */
 export const MESSAGE_OUTBOX_MAX_ATTEMPTS = 5;
 
 export const changesOf = (entry: MessageOutboxEntry) => (entry.notify === false ? entry.changes : undefined);

@@ -133,8 +133,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
   function markTooLate(entry: MessageOutboxEntry, entries: Entries, takenAt: number, mayAsk = true): boolean {
     const former = changesOf(entry)?.former;
     if (!former) return false;
-    // If a reader is known to have the message, don't ask the gateway about it. To ask, this device sends the unsending a second time, and
-    // readers would accept that if the gateway doubts its clock.
+    // If a reader is known to have the message, don't ask the gateway whether it ever got it. To ask, this device sends the unsending a
+    // second time. Readers would accept that one, although it is late, if the gateway doubts its own clock at that moment.
     const isKnown = former.takenAt !== undefined && hasReceipt(entry);
     // Without the envelope id of the message, the unsending is undone immediately.
     const late = mayAsk && !isKnown ? entry : ({ ...entry, changes: { former } } as MessageOutboxEntry);

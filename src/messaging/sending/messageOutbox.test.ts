@@ -284,7 +284,7 @@ test('a message that waited for a connection is sorted by the time at which its 
   }
 });
 
-test('a message that was only stored in the outbox when its page closed has the same place in the chat for its writer and its reader', async () => {
+test('a message that was stored in the outbox, but not yet in its conversation, when the page closed has the same place in the chat for its writer and its reader', async () => {
   const kv = createMemoryKv();
   const closed = outboxHarness(kv);
   closed.world.isOnline = false;

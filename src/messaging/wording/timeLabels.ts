@@ -55,7 +55,7 @@ export const dateTimeLabel = (ms: number): string =>
     minute: '2-digit',
   });
 
-/** Formats a time with its day, also in the future. */
+/** Formats a time with its day. Days in the future are shown as dates. */
 export const momentLabel = (ms: number, now = sharedNow()): string =>
   `${dayDividerLabel(ms, now)} ${clockTimeLabel(ms)}`;
 

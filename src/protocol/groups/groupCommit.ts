@@ -24,7 +24,10 @@ import { readGroupChange } from './readGroupChange';
 export type CommitProof = {
   /** A random id, by which the sender recognises their own commit in the group's log. */
   id: string;
-  /** Counts the sender's commits in this group's log. An old commit that is sent to the gateway again has an old number and is ignored. */
+  /**
+   * Counts the sender's commits in this group's log. An old commit that is sent to the gateway again has an old number, and the gateway and
+   * all members ignore it.
+   */
   number: number;
   identityKey: string;
   signature: string;

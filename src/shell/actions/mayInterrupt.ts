@@ -1,4 +1,7 @@
-/** Whether a sheet that the user did not ask for may open: not over a conversation, call or other sheet, and not while the user types. */
+/**
+ * Whether a sheet that the user did not ask for may open: not over a conversation, call or other sheet (except the introduction for new
+ * users), and not while the user types.
+ */
 import type { Services, Store } from '../../foundation/app';
 import { isSheetVisible } from '../../foundation/sheets';
 import { isTyping } from '../../ui/isTyping';

@@ -2,7 +2,7 @@
 
 const DECORATIVE_BARS_PER_VOICE_NOTE = 22;
 
-/** The heights of a voice note's bars, in per cent. */
+/** The heights of a voice note's decorative bars, in per cent. */
 export function waveformBars(seed: string, count = DECORATIVE_BARS_PER_VOICE_NOTE): number[] {
   let hash = 0;
   for (let i = 0; i < seed.length; i++) hash = (hash * 31 + seed.charCodeAt(i)) | 0;

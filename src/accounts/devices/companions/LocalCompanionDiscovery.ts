@@ -193,7 +193,7 @@ export class LocalCompanionDiscovery {
     try {
       this.channel?.postMessage(packet);
     } catch {
-      // Ignore that this beacon could not be sent, because the next one follows in a few seconds.
+      // A beacon needs no retry, because the next one follows in a few seconds. Only tests send anything else.
     }
   }
 
