@@ -7,10 +7,10 @@ import { ErrorForUser } from './ErrorForUser';
 import type { TextKey } from './texts/catalogs';
 
 /**
- * The stages of moving the account to another device. `maybeMoved`: the other device may have the whole account. Only the user can say
+ * The stages of moving the account to another device. `left`: the other device may have the whole account. Only the user can say
  * whether it does.
  */
-const STAGES_OF_MOVING_ACCOUNT_TO_OTHER_DEVICE = ['here', 'leaving', 'maybeMoved'] as const;
+const STAGES_OF_MOVING_ACCOUNT_TO_OTHER_DEVICE = ['here', 'leaving', 'left'] as const;
 
 export const departure = createDeviceSetting<(typeof STAGES_OF_MOVING_ACCOUNT_TO_OTHER_DEVICE)[number]>(
   'halvex_departure_v1',
@@ -28,7 +28,7 @@ export const departure = createDeviceSetting<(typeof STAGES_OF_MOVING_ACCOUNT_TO
 export function whyActionsAreRefused(): TextKey | null {
   const stage = departure.get();
   if (stage === 'here') return null;
-  return stage === 'maybeMoved' ? 'sendErr.accountLeft' : 'sendErr.accountLeaving';
+  return stage === 'left' ? 'sendErr.accountLeft' : 'sendErr.accountLeaving';
 }
 
 /** Throws an error for the user if the account is moving to another device, or has moved there. */

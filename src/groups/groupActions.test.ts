@@ -88,7 +88,7 @@ test("an action that is not allowed in a group changes nothing and gives the rea
       [{}, (a) => a.handleCreateGroup('Big', nobody(200)), 'groupErr.tooManyMembers', { n: 200 }],
     ];
   const away = (act: (a: GroupActions) => Promise<unknown>) => (a: GroupActions) => {
-    departure.set('maybeMoved');
+    departure.set('left');
     return act(a).finally(departure.reset);
   };
   cases.push(

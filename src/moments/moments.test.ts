@@ -85,7 +85,7 @@ test('a user whose account has moved to another device cannot post or comment on
   const [ann, bob] = withMoments(await people.friends('Ann', 'Bob'));
   await ann.services.momentsActions.publish(draft('Dinner?'));
   await eventually(() => expect(postOf(bob, 'Dinner?')).toBeDefined());
-  departure.set('maybeMoved');
+  departure.set('left');
   await expect(bob.services.momentsActions.publish(draft('Too late'))).rejects.toThrow();
   expect(bob.services.momentsActions.comment(postOf(bob, 'Dinner?'), 'See you at 6')).toBe(false);
   bob.services.momentsActions.toggleLike(postOf(bob, 'Dinner?'));

@@ -10,7 +10,7 @@ export function MovedAway() {
   const t = useT();
   const services = useServices();
   const stage = useSyncExternalStore(departure.subscribe, departure.get);
-  if (stage !== 'maybeMoved') return null;
+  if (stage !== 'left') return null;
   const stayHere = () => void holdBackWaitingMessages(services).then(departure.reset);
   return (
     <Banner title={t('sendErr.accountMoved')} action={{ label: t('quorSync.stayHere'), onPress: stayHere }}>

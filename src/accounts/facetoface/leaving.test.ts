@@ -33,7 +33,7 @@ test('the old device sends nothing while its account moves, and if the user then
   await scheduledMessages.schedule(bob.did, 'good morning', Date.now() - 1);
   const [before] = ann.thread(bob.did);
 
-  for (const stage of ['leaving', 'maybeMoved'] as const) {
+  for (const stage of ['leaving', 'left'] as const) {
     departure.set(stage);
     expect(await messageSender.send(bob.did, { body: 'too late' })).toBe('refused');
     await actions.sendEdit(bob.did, before!.id, 'changed');

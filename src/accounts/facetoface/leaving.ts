@@ -29,7 +29,7 @@ async function isAnyTabSilent(): Promise<boolean> {
 
 /**
  * Runs `work` after all tabs have stored their messages and stopped receiving. They receive again when `work` ends or the page closes,
- * unless the account may have moved by then (`departure` is `maybeMoved`). Throws if another tab does not react.
+ * unless the account may have moved by then (`departure` is `left`). Throws if another tab does not react.
  */
 export async function whileLeaving(work: () => Promise<void>): Promise<void> {
   const waiting = new AbortController();
@@ -111,7 +111,7 @@ export function createLeavingLife({ store, services }: App): Life {
       const life = new AbortController();
       follow();
       // The account may have moved to another device. The page may have closed before it held back the waiting messages, so do that now.
-      if (departure.get() === 'maybeMoved') void holdBackWaitingMessages(services);
+      if (departure.get() === 'left') void holdBackWaitingMessages(services);
       const stop = departure.subscribe(follow);
       void share(life.signal);
       return [stop, () => life.abort()];

@@ -115,7 +115,7 @@ function createQuorSyncTransfer(app: App) {
    */
   async function breakOff(broken: Run) {
     if (run !== broken) return;
-    if (departure.get() !== 'maybeMoved') return fail(broken, say('quorSync.brokenOff'));
+    if (departure.get() !== 'left') return fail(broken, say('quorSync.brokenOff'));
     fail(broken, say('quorSync.maybeStored'));
     await askToStay();
   }
@@ -192,7 +192,7 @@ function createQuorSyncTransfer(app: App) {
   async function startSenderMode(): Promise<void> {
     if (isAsking) return;
     isAsking = true;
-    if (departure.get() === 'maybeMoved' && !(await askToStay())) {
+    if (departure.get() === 'left' && !(await askToStay())) {
       isAsking = false;
       return;
     }
@@ -254,7 +254,7 @@ function createQuorSyncTransfer(app: App) {
       const nickname = store.get().quorSync.pairingInfo?.senderNickname ?? '';
       await whileLeaving(async () => {
         const { metaOffer, chunks } = await packFullMigrationBundle(app, nickname, secret);
-        if (run === current) await session.streamChunks(metaOffer, chunks, () => departure.set('maybeMoved'));
+        if (run === current) await session.streamChunks(metaOffer, chunks, () => departure.set('left'));
       });
       Haptics.light();
     } catch (error) {
