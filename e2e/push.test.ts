@@ -136,7 +136,7 @@ const tapNotification = (context: BrowserContext) =>
     });
   });
 
-test('a friend whose app is closed gets a notification without any content, and tapping it opens the message', async () => {
+test('a friend whose app is closed gets a notification that shows neither the text nor the sender, and tapping it opens the message', async () => {
   const [ada, ben] = await Promise.all([sender('ada_l'), app.newUser('ben_k')]);
   await connectToService(ben, 'ben');
   await ben.page.evaluate(() => localStorage.removeItem('halvex_push_prompt_done'));

@@ -1,4 +1,4 @@
-/** Steps on the old and the new device while an account moves between them. */
+/** Functions by which end-to-end tests move an account directly from an old device to a new one. */
 import type { Page } from 'playwright';
 import { appIn } from './appInPage';
 import { openSettings, TEST_ACCOUNT_PASSWORD } from './steps';

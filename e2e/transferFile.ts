@@ -1,4 +1,4 @@
-/** Steps for moving an account by a transfer file. */
+/** Functions by which end-to-end tests export and import a transfer file, which moves an account to another device. */
 import type { Download, Page } from 'playwright';
 import { expect } from 'vitest';
 import { TEST_ACCOUNT_PASSWORD } from './steps';

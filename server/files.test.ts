@@ -100,7 +100,7 @@ test('twenty connections of one user can upload a file at the same time without 
   answer();
 });
 
-test('uploads that wait for the gateway on many connections cannot fill its memory', async () => {
+test('if too many uploads of a user wait in the memory of the gateway, it closes a connection', async () => {
   const gateway = await runGateway();
   const identity = createTestIdentity();
   const lines = await Promise.all(Array.from({ length: 5 }, () => connectTestClient(gateway.origin, { identity })));

@@ -59,7 +59,7 @@ const DEFAULT_MAX_REQUEST_BODY_BYTES = 64 * 1024;
  * How many files can be downloaded to one address at the same time: the first number, or the second one for each person there, whichever is
  * higher. The number is limited, because each download uses memory, even if the client reads nothing.
  */
-const MIN_PARALLEL_DOWNLOAD_LIMIT_PER_IP_ADDRESS = 200;
+const MAX_PARALLEL_DOWNLOADS_PER_IP_ADDRESS_WITH_FEW_PEOPLE = 200;
 const IP_ADDRESS_DOWNLOAD_LIMIT_PER_PERSON_THERE = 20;
 /** After each piece of a file, the gateway pauses, so that other work gets up to ten times as much time as sending the piece took. */
 const MAX_PAUSE_AFTER_FILE_PIECE_RELATIVE_TO_SENDING_TIME = 10;
@@ -147,7 +147,7 @@ export function createHttp(deps: Deps) {
     sums: createTally(),
     mostOf: (network: Network) =>
       Math.max(
-        MIN_PARALLEL_DOWNLOAD_LIMIT_PER_IP_ADDRESS * network.times,
+        MAX_PARALLEL_DOWNLOADS_PER_IP_ADDRESS_WITH_FEW_PEOPLE * network.times,
         IP_ADDRESS_DOWNLOAD_LIMIT_PER_PERSON_THERE * sources.breadthOf(network),
       ),
   };

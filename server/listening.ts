@@ -53,7 +53,8 @@ function watchNotice({ settings, chores, report }: Pick<Deps, 'settings' | 'chor
 }
 
 /**
- * Finds the address whose limits a request uses up. If requests come through a proxy although the settings name none, this is logged once.
+ * Finds the address whose limits a request uses up. If requests come through a proxy with a private address although the settings name no
+ * proxy, this is logged once.
  */
 function createAddressOf({ settings, say }: Pick<Deps, 'settings' | 'say'>) {
   const readAddress = createAddressReader(settings.trustedProxies);

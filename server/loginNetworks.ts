@@ -13,11 +13,11 @@ import type { Store } from './store/store';
 import { storedLimits } from './storedLimits';
 
 const IP_NETWORK_OF_LOGIN_REMEMBERED_FOR_MS = 90 * 86_400_000;
-const MIN_LAST_LOGIN_TIME_UPDATE_INTERVAL_MS = 86_400_000;
+const MIN_UPDATE_INTERVAL_OF_LAST_LOGIN_FROM_NETWORK_MS = 86_400_000;
 
 /**
- * Returns the first parts of an IP address, by which the gateway recognises the network of a login. Providers often give their customers a
- * new address, mostly one nearby, so the whole address would not be recognised.
+ * Returns the first three parts of an IP address, by which the gateway recognises the network of a login. Providers often give their
+ * customers a new address, mostly one nearby, so the whole address would not be recognised.
  */
 const surroundings = (address: string) => address.split(/[.:]/, 3).join(' ');
 
@@ -51,7 +51,7 @@ export function createLoginNetworks({ store, sources, chores, clock }: Deps) {
       if (!sources.hasRoom(did, bytes)) return;
       const noted = await query(
         `INSERT INTO homes SELECT CAST(? AS TEXT), CAST(? AS BIGINT) WHERE EXISTS (SELECT 1 FROM vault_copies WHERE did = ?)
-         ON CONFLICT (hash) DO UPDATE SET at = excluded.at WHERE homes.at < excluded.at - ${MIN_LAST_LOGIN_TIME_UPDATE_INTERVAL_MS} RETURNING at`,
+         ON CONFLICT (hash) DO UPDATE SET at = excluded.at WHERE homes.at < excluded.at - ${MIN_UPDATE_INTERVAL_OF_LAST_LOGIN_FROM_NETWORK_MS} RETURNING at`,
         await hashOf(did, address),
         clock.now(),
         did,

@@ -231,7 +231,7 @@ testWithPostgres(
     expect(await Promise.all(people.map(list))).toEqual([[dids[1]], [dids[0]]]);
     await postgres.start();
     for (const one of people) await one.next('GROUP_COMMIT', ({ data }) => data.seq === 3);
-    // After the crash, people who were already connected still learn that somebody comes online.
+    // After the database has crashed and is back, people who stayed connected still learn that somebody comes online.
     const late = await connectTestClient(gateways[1]!.origin);
     show(late, dids);
     for (const one of people) show(one, [...dids, late.did]);

@@ -7,7 +7,7 @@ import { commit, founding } from '../../server/testing/groupCommits';
 import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from '../../server/testing/testClient';
 import { groupIdOf } from '../../src/protocol/groups/groupId';
 
-/** Number of messages in each person's mailbox. */
+/** Every person in this test has this many messages in their mailbox. */
 const MESSAGES_IN_EACH_TEST_MAILBOX = 10;
 const TEST_FILE_STORED_AT_GATEWAY_BYTES = 750_000;
 /** How many people there are for each one who has a copy of their account, a file or a backup at the gateway, or a group of their own. */

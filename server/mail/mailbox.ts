@@ -169,9 +169,9 @@ const ESTIMATED_DATABASE_WRITE_PER_FURTHER_RECIPIENT_BYTES = 1_000;
 const FORGET_ALL_CACHED_MAILBOX_SIZES_IF_MORE_THAN = 50_000;
 
 /**
- * The delivery id, by which the recipient's app recognises an envelope. It is made from the sender, the envelope and the recipient. So an
- * envelope that is sent again after a crash gets the same id, even if the gateway has lost the first one. The parts are joined by `join`,
- * because JavaScript would keep texts that are joined by `+` as separate parts, and hash them more slowly.
+ * The delivery id, by which the recipient's app recognises an envelope: the envelope's key, followed by the end of the recipient's DID. The
+ * key depends only on the sender and the envelope. So an envelope that is sent again after a crash gets the same id, even if the gateway
+ * has lost the first one. The parts are joined by `join`, because JavaScript looks up texts that were joined by `+` more slowly in a `Map`.
  */
 export const deliveryId = (item: { key: string }, recipient: Did) =>
   [item.key, recipient.slice(-RECIPIENT_DID_CHARACTERS_IN_DELIVERY_ID)].join('');

@@ -39,7 +39,7 @@ const EXTRA_PUSH_DELAY_AFTER_GATEWAY_RESTART_MS = 15_000;
  * If an app does not confirm envelopes of the same sender and group, at most this many of them cause a push notification. More pushes would
  * only show the same notification again.
  */
-const MAX_PENDING_PUSHES_PER_RECIPIENT_SENDER_AND_GROUP = 3;
+const MAX_UNCONFIRMED_ENVELOPES_THAT_CAUSE_PUSH_PER_SENDER_AND_GROUP = 3;
 
 type Deps = {
   mailbox: Mailbox;
@@ -72,7 +72,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
     const others = same.get(about) ?? { about, count: 0, last: n };
     // Only a few of a sender's unconfirmed envelopes can cause a push notification: the first ones and the latest one, which the
     // recipient's app most likely lacks. So the new envelope takes the place of the former latest one.
-    if (others.count === MAX_PENDING_PUSHES_PER_RECIPIENT_SENDER_AND_GROUP) end(watched, others.last);
+    if (others.count === MAX_UNCONFIRMED_ENVELOPES_THAT_CAUSE_PUSH_PER_SENDER_AND_GROUP) end(watched, others.last);
     else if (envelopes.size >= memoryLimits.watchedLetters.most) return;
     envelopes.set(n, { at: elapsed() + waitMs, wake, same: others });
     if (!others.count) same.set(about, others);

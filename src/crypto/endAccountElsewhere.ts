@@ -8,8 +8,8 @@ import { tellTabs } from '../device/tabChannel';
 export const CRYPTO_WORKER_TAB_CHANNEL = 'halvex-crypto-rpc-v1';
 
 /**
- * Tells the crypto workers of other tabs that the account was signed out, deleted or replaced on this device. `did` is
- * the account that has replaced it, if any. Workers that already use that account continue.
+ * Tells the crypto workers of other tabs that the account on this device is being signed out, deleted or replaced, or has just been
+ * replaced. `did` is the account that has replaced it, if any. Workers that already use that account continue.
  */
 export type AccountEndMessage = { type: 'account_end'; did: string | null; fromTab: string };
 

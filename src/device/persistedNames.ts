@@ -168,7 +168,7 @@ export const KEY_VALUE_STORE_KEYS = {
 } as const satisfies Record<string, Row>;
 
 /** Folders that the app creates in the browser's private file system. */
-export const BROWSER_FILE_SYSTEM_DIRECTORIES = {
+export const APP_FOLDERS_IN_BROWSER_FILE_SYSTEM = {
   'media-cache': ['messaging: pictures, recordings and files that were shown or sent', 'clear'],
 } as const satisfies Record<string, Row>;
 
@@ -176,7 +176,7 @@ export type LocalKey = keyof typeof LOCAL_STORAGE_KEYS;
 export type SessionKey = keyof typeof SESSION_STORAGE_KEYS;
 export type DatabaseName = keyof typeof INDEXED_DB_DATABASES;
 export type KvKey = keyof typeof KEY_VALUE_STORE_KEYS;
-export type DirectoryName = keyof typeof BROWSER_FILE_SYSTEM_DIRECTORIES;
+export type DirectoryName = keyof typeof APP_FOLDERS_IN_BROWSER_FILE_SYSTEM;
 
 type ToldIn<T extends Record<string, Row>> = { [K in keyof T]: T[K][1] extends 'tell and clear' ? K : never }[keyof T];
 /** Keys of the key-value store whose records may contain changes that have not reached the gateway yet. */
@@ -190,7 +190,7 @@ const clearedIn = <K extends string>(table: Record<K, Row>) => namesIn(table, 'c
 export const SIGN_OUT_LOCAL_KEYS: readonly LocalKey[] = clearedIn(LOCAL_STORAGE_KEYS);
 export const SIGN_OUT_SESSION_KEYS: readonly SessionKey[] = clearedIn(SESSION_STORAGE_KEYS);
 export const SIGN_OUT_DATABASES: readonly DatabaseName[] = clearedIn(INDEXED_DB_DATABASES);
-export const SIGN_OUT_DIRECTORIES: readonly DirectoryName[] = clearedIn(BROWSER_FILE_SYSTEM_DIRECTORIES);
+export const SIGN_OUT_DIRECTORIES: readonly DirectoryName[] = clearedIn(APP_FOLDERS_IN_BROWSER_FILE_SYSTEM);
 /** Keys in local storage that signing out keeps for the next sign-in of the same account. */
 export const LOCAL_STORAGE_KEYS_KEPT_FOR_SAME_ACCOUNT: readonly LocalKey[] = namesIn(
   LOCAL_STORAGE_KEYS,

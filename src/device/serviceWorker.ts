@@ -5,6 +5,7 @@
 import { isNativeShell } from './nativeBridge';
 import { isCallTag, type ToWorker } from './workerMessages';
 
+/** The number in this path never changes. Browsers notice a new version by the content of the file. */
 export const SW_SCRIPT_PATH = '/sw-v56.js';
 
 /** How long to wait until the service worker has started. If it never starts, `navigator.serviceWorker.ready` never resolves. */

@@ -21,6 +21,6 @@ export function cutText(text: string, length: number): string {
   return text.slice(0, end);
 }
 
-/** Cuts a text to at most `length` UTF-16 units, and adds "…" if something was cut off. */
+/** Cuts a text to at most `length` UTF-16 units. If something was cut off, adds "…", which does not count. */
 export const shorten = (text: string, length: number): string =>
   text.length > length ? `${cutText(text, length)}…` : text;

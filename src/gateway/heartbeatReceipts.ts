@@ -7,8 +7,11 @@ import { envelopeIdOf, type PendingRequest, type ReliableRequest } from './conne
 import type { Pong } from './GatewayEventParser';
 import type { GatewayPorts } from './gatewayPorts';
 
-/** The shortest time between two heartbeats that ask for a confirmation, so that one heartbeat serves several envelopes. */
-const MIN_INTERVAL_BETWEEN_HEARTBEATS_REQUESTING_CONFIRMATION_MS = 100;
+/**
+ * After sending envelopes, the app sends a heartbeat to get them confirmed. Such heartbeats are at least this far apart, so that one serves
+ * several envelopes.
+ */
+const MIN_INTERVAL_BETWEEN_HEARTBEATS_TO_GET_ENVELOPES_CONFIRMED_MS = 100;
 
 /** Whether the gateway's answers say when it accepted this request. They do so only for messages and for important signals (`service`). */
 const hasAcceptanceTime = (request: ReliableRequest) =>
@@ -39,8 +42,8 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       beat();
     };
     const waitMs = Math.min(
-      askedAt + MIN_INTERVAL_BETWEEN_HEARTBEATS_REQUESTING_CONFIRMATION_MS - now(),
-      MIN_INTERVAL_BETWEEN_HEARTBEATS_REQUESTING_CONFIRMATION_MS,
+      askedAt + MIN_INTERVAL_BETWEEN_HEARTBEATS_TO_GET_ENVELOPES_CONFIRMED_MS - now(),
+      MIN_INTERVAL_BETWEEN_HEARTBEATS_TO_GET_ENVELOPES_CONFIRMED_MS,
     );
     // If the heartbeat may be sent at once, do not use a timer, because in a hidden page even a short timer takes a
     // second.

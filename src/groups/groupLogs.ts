@@ -44,8 +44,8 @@ import {
   isTooLong,
   isUnwanted,
   withdrawnEntry,
+  withFailedRequest,
   withLeave,
-  withoutRequest,
 } from './logs/standing';
 
 /**
@@ -395,8 +395,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       );
       if (isWanted) reader.ask(id);
     },
-    async endJoinRequest(groupId, isFull = false) {
-      await entries.update(normalizeDid(groupId), (entry) => entry && withoutRequest(entry, isFull));
+    async failJoinRequest(groupId, isFull = false) {
+      await entries.update(normalizeDid(groupId), (entry) => entry && withFailedRequest(entry, isFull));
     },
     broughtBy: (groupId) => entries.get(groupId)?.broughtBy,
     addedUserDespiteBlock(groupId, did) {

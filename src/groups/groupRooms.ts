@@ -17,7 +17,7 @@ export const groupRooms = ({ services }: Pick<App, 'services'>): GroupRooms => (
       drainDecryptRetries: () => services.groupKeys.drainDecryptRetries(),
     },
   },
-  controls: { link_over: ({ groupId, isFull }) => services.groupLogs.endJoinRequest(groupId, isFull) },
+  controls: { link_over: ({ groupId, isFull }) => services.groupLogs.failJoinRequest(groupId, isFull) },
   inbound: {
     groupFanout: (...delivery) => services.groupKeys.takeFanout(...delivery),
     groupPayload: (...payload) => services.groupKeys.takePayload(...payload),

@@ -104,10 +104,10 @@ export type GroupLogs = {
   /** The user's answer to the question whether to load the very long log of a stranger's group. */
   decideOnLongLog(groupId: GroupId, isWanted: boolean): Promise<void>;
   /**
-   * Ends the user's request to join, because the link is no longer valid or the group is full. The user can ask again later by opening a
-   * link.
+   * Notes why the user's request to join has failed: the link is no longer valid, or the group is full. The user can ask again later by
+   * opening a link.
    */
-  endJoinRequest(groupId: GroupId, isFull?: boolean): Promise<void>;
+  failJoinRequest(groupId: GroupId, isFull?: boolean): Promise<void>;
   /** Whether this member was muted when the gateway accepted their message. */
   wasMuted(groupId: GroupId, did: Did, at: number): boolean;
   /** The member who added the user. Undefined if the user joined by a link. */

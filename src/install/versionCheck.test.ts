@@ -3,27 +3,27 @@ import { stubPage } from '../device/testing/stubPage';
 import { createVersionCheck } from './versionCheck';
 import { isNewerVersion, readVersionRecord, type VersionRecord } from './versionRecord';
 
-const TEST_APP_BUILD_TIMESTAMP = 1_796_605_948_253;
+const INVENTED_BUILD_TIME_OF_RUNNING_VERSION = 1_796_605_948_253;
 const MINUTE_MS = 60_000;
-const build = (version: string, buildTime = TEST_APP_BUILD_TIMESTAMP, name = '') =>
+const build = (version: string, buildTime = INVENTED_BUILD_TIME_OF_RUNNING_VERSION, name = '') =>
   readVersionRecord({ version, buildTime, build: name })!;
-const own = build('2.1.49-vell', TEST_APP_BUILD_TIMESTAMP, 'fern');
+const own = build('2.1.49-vell', INVENTED_BUILD_TIME_OF_RUNNING_VERSION, 'fern');
 
 beforeEach(() => stubPage());
 afterEach(() => vi.unstubAllGlobals());
 
 test.each<[remote: VersionRecord, isNewer: boolean, why?: string]>([
-  [build('2.1.49-vell', TEST_APP_BUILD_TIMESTAMP + 10_000), false],
-  [build('2.1.49-vell', TEST_APP_BUILD_TIMESTAMP + 10_001), true],
-  [build('2.1.49', TEST_APP_BUILD_TIMESTAMP + 10_001), true],
+  [build('2.1.49-vell', INVENTED_BUILD_TIME_OF_RUNNING_VERSION + 10_000), false],
+  [build('2.1.49-vell', INVENTED_BUILD_TIME_OF_RUNNING_VERSION + 10_001), true],
+  [build('2.1.49', INVENTED_BUILD_TIME_OF_RUNNING_VERSION + 10_001), true],
   // Another gateway has built the same sources later. That does not make its build a newer version.
-  [build('2.1.49-vell', TEST_APP_BUILD_TIMESTAMP + MINUTE_MS, 'fern'), false],
+  [build('2.1.49-vell', INVENTED_BUILD_TIME_OF_RUNNING_VERSION + MINUTE_MS, 'fern'), false],
   [build('2.1.49', 0), false],
   [build('v2.1.50'), true],
   [build('2.2'), true],
   [build('2.1.49-vell-r2'), true],
-  [build('2.1.49-Patch3', TEST_APP_BUILD_TIMESTAMP - MINUTE_MS), true],
-  [build('2.1.48-r9', TEST_APP_BUILD_TIMESTAMP + MINUTE_MS), false],
+  [build('2.1.49-Patch3', INVENTED_BUILD_TIME_OF_RUNNING_VERSION - MINUTE_MS), true],
+  [build('2.1.48-r9', INVENTED_BUILD_TIME_OF_RUNNING_VERSION + MINUTE_MS), false],
   [build('10.0'), true],
 ])('whether version %o is newer than 2.1.49-vell: %s', (remote, isNewer) => {
   expect(isNewerVersion(remote, own)).toBe(isNewer);
@@ -136,7 +136,7 @@ test('a dismissed update is offered again when the user checks for updates, or w
   expect(await checkUpdate(true)).toEqual(newer);
 
   dismissUpdate(newer);
-  const rebuilt = build('2.1.50', TEST_APP_BUILD_TIMESTAMP + MINUTE_MS);
+  const rebuilt = build('2.1.50', INVENTED_BUILD_TIME_OF_RUNNING_VERSION + MINUTE_MS);
   tells(() => Response.json(rebuilt));
   expect(await checkUpdate(true)).toEqual(rebuilt);
 });

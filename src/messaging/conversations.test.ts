@@ -113,7 +113,7 @@ test('adding a message that the conversation already contains changes only its s
   expect(appendMessages(before, BEA, [known, message(T + 1)])[BEA]?.[0]?.status).toBe('sending');
 });
 
-test('messages are sorted by time, then counter, then sender, then id; if an id is too small to be a time, its message comes first', () => {
+test('messages are sorted by time, then counter, then sender, then id; a message without any usable time comes before all others', () => {
   const stamped = (id: number, logicalCounter: number, senderDid: string) =>
     message(id, '', { causalEntry: { wallTime: T, logicalCounter, senderDid } });
   const sorted = [message(5), message(7), message(T - 1), stamped(9, 0, CAL), stamped(8, 1, BEA), stamped(10, 1, BEA)];

@@ -68,9 +68,9 @@ const kindOf = ({ isSystem, isUnread, canSyncGroup }: Countable) =>
   isSystem ? 'notices' : isUnread || canSyncGroup ? 'unread' : 'read';
 
 /**
- * Keeps the newest messages and the newest notices of a conversation. They are counted apart, so that members who join and leave repeatedly
- * do not displace messages. For each of the `added` messages, at most two read ones are removed, because the user may still be reading the
- * oldest. Returns the same list if nothing has to go.
+ * Keeps the newest messages and the newest notices of a conversation. Notices, read messages and unread messages are counted apart, so that
+ * members who join and leave repeatedly do not displace messages. For each of the `added` messages, at most two read ones are removed,
+ * because the user may still be reading the oldest. Returns the same list if nothing has to go.
  */
 export function newestOf<M extends Countable>(messages: readonly M[], added = Number.POSITIVE_INFINITY): readonly M[] {
   if (

@@ -23,7 +23,7 @@ import { type Gap, isInGap, readGap } from '../protocol/controls/messageControls
 import { sharedIdOf } from './messageReducers';
 
 const MISSING_MESSAGES_DETECTION_STORAGE_KEY_PREFIX = 'halvex_due_receipts_v1' satisfies LocalKey;
-/** How many ids of received messages are kept for each friend. */
+/** How many ids of received messages are kept for each friend, to notice missing ones. */
 const REMEMBERED_RECEIVED_MESSAGE_IDS_PER_FRIEND = 100;
 /** How many gaps of missing messages are kept for each writer. If there are more, the two oldest are joined. */
 const MAX_RANGES_OF_MISSING_MESSAGES_PER_WRITER = 30;

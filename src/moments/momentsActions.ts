@@ -367,8 +367,8 @@ export function createMomentsActions(deps: Deps) {
     },
 
     /**
-     * Handles a post, comment, like, deletion or request that a friend's device has sent. Resolves when it is stored, because the gateway
-     * then deletes its copy.
+     * Handles a post, comment, like, deletion or request that a friend's device has sent. Resolves after the attempt to store it. The
+     * gateway then deletes its copy, even if the storage was full.
      */
     async takeEvent(event: MomentsEvent, arrival: Arrival): Promise<void> {
       if (event.action === 'sync_req') return void answer(arrival.senderDid, event.since);

@@ -67,7 +67,10 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   const deleted = createDeletedMoments(records);
   let changes: { id: string; change: FeedChange; storedAt: number }[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** Functions to call after the next save. They tell the code that has received a friend's post, comment or like that it is stored. */
+  /**
+   * Functions to call after the next attempt to save, even if the storage was full. The code that has received a friend's post, comment or
+   * like waits for this before the delivery is confirmed.
+   */
   let waiting: (() => void)[] = [];
 
   const me = () => store.get().myIdentity?.did ?? '';
@@ -297,7 +300,10 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     },
     clearNotices: (): void => void apply(removeNotices(getState().notices)),
 
-    /** Applies a post, comment, like or deletion of a friend to the feed. Resolves when the change is stored. */
+    /**
+     * Applies a post, comment, like or deletion of a friend to the feed. Resolves after the attempt to store the change, even if the
+     * storage was full.
+     */
     applyRemoteEvent(event: MomentsEvent, receipt: Receipt): Promise<void> {
       const hasChanged = isDeletion(event)
         ? markDeleted(deletedBy(event, receipt, getState().posts))

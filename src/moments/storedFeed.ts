@@ -90,7 +90,7 @@ export function readProfile(stored: unknown): MomentsProfile {
   };
 }
 
-/** Reads the list of deleted posts from a profile, because backups store it there. */
+/** Reads from a profile what was deleted of the user's own posts and under them, because backups store it there. */
 export const readDeleted = (profile: unknown): readonly string[] => readDeletedMoments(readFields(profile)?.deleted);
 
 export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'write'>) {

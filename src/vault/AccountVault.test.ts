@@ -20,7 +20,7 @@ function createDevice() {
   return { vault: createAccountVault({ port, now: () => clock.ms }), device, clock };
 }
 
-test('the stored vault reveals no keys and opens only with the password', async () => {
+test('the stored account reveals no keys and opens only with the password', async () => {
   const { vault, device } = createDevice();
   const phrase = generate12Words();
   const data = await vault.createAndLockVault(phrase, '@Ann_1', ' ', ' secret ', { isKnownPassword: true });
@@ -85,7 +85,7 @@ test('an account that was made from a private key shows that key, and gets no co
   expect(waitingCopy()).toBe(null);
 });
 
-test('the vault locks itself after 15 minutes without user activity, even if the timer is late', async () => {
+test('the account locks itself after 15 minutes without user activity, even if the timer is late', async () => {
   const { vault, clock } = createDevice();
   await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', 'secret');
   clock.ms += 14 * MINUTE_MS;
@@ -114,7 +114,7 @@ test('the vault locks itself after 15 minutes without user activity, even if the
   vault.lock();
 });
 
-test('a password of 6 digits also becomes the payment PIN, and a PIN with which the password was encrypted opens the vault', async () => {
+test('a password of 6 digits also becomes the payment PIN; if the password is stored encrypted with a PIN, the user can sign in with that PIN instead', async () => {
   const { vault } = createDevice();
   await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', '135790');
   expect(localStorage.getItem('halvex_vault_pin_bridge_v1')).toBeTruthy();
@@ -174,7 +174,7 @@ const orders: readonly (readonly [step: 'pin' | 'password' | 'no pin' | 'unlock'
   [['pin', '4321'], ['password', '123456'], ['unlock'], ['password', '111222'], ['unlock']],
 ];
 test.each(orders.map((steps) => [steps.flat().join(', '), steps] as const))(
-  'only the current password opens the vault, and only the latest PIN opens the app lock, after these steps: %s',
+  'only the current password opens the account, and only the latest PIN opens the app lock, after these steps: %s',
   async (_what, steps) => {
     const { vault } = createDevice();
     const phrase = generate12Words();
@@ -228,7 +228,7 @@ test('a tab that was unlocked with the former password cannot bring that passwor
   expect([here.isUnlocked(), here.getUnlockedData()?.quorId, here.lacksHistory()]).toEqual([true, 'anna', true]);
 });
 
-test('the vault can be unlocked with the fingerprint or face check of the phone', async () => {
+test('the account can be unlocked with the fingerprint or face check of the phone', async () => {
   const answers = {
     'BiometricKeystore.sealSecret': { ok: true },
     'BiometricKeystore.unsealSecret': { secret: 'secret' },

@@ -121,7 +121,7 @@ test('for 15 minutes after the right PIN or the last return to the app, new tabs
   expect(isAppUnlocked()).toBe(false);
 });
 
-test('the app lock can only be changed or removed with its current PIN', async () => {
+test('in the settings, the app lock can only be changed or removed with its current PIN', async () => {
   await expect(setAppLockPin('12 3')).rejects.toThrow(/4/);
   lockApp();
   await expect(setAppLockPin('1111')).rejects.toThrow('Must verify current PIN');

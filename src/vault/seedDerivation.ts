@@ -42,7 +42,10 @@ export async function deriveKeys(phrase: string): Promise<{ evmAddress: string; 
   return { evmAddress, quorSeedHex: seedToText(new Uint8Array(bits)) };
 }
 
-/** Gives the same DID as the crypto worker, but without its large library, which the page would have to load. */
+/**
+ * Derives the DID from the seed of the private key, like the crypto worker, but without its large library, which the page would have to
+ * load.
+ */
 export const deriveDidFromSeedHex = (seedText: string): Did =>
   didFromIdentityKey(ed25519.getPublicKey(signingSecretOf(seedFromText(seedText))));
 

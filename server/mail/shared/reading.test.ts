@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createReading } from './reading';
 
-test('a person with one waiting message gets it before hundreds of other people have got all of theirs', async () => {
+test('a person gets their waiting message before hundreds of people in another network have got theirs', async () => {
   const batches: string[][] = [];
   const reading = createReading({
     postgres: {

@@ -136,7 +136,7 @@ export const withHanded = (chains: OwnChains, id: string, dids: readonly Did[]):
     holders: { ...chain.holders, ...Object.fromEntries(dids.map((did) => [did, 'has' as const])) },
   }));
 
-/** Notes that a member who had received this sender key asks for it again, so that it is sent once more. */
+/** Notes that a member who had received this sender key asks for it again, so that `finishSoon` sends it once more. */
 export const withLost = (chains: OwnChains, id: string, did: Did): OwnChains =>
   changed(chains, id, (chain) => ({
     ...chain,

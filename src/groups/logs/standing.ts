@@ -40,8 +40,8 @@ function isBegunAnew(entry: GroupEntry, asks: boolean): boolean {
   return hasWithdrawn(entry) || (!hasLeft(entry) && entry.log.record !== undefined);
 }
 
-/** Ends the user's request to join, because the link is no longer valid or the group is full. */
-export function withoutRequest(entry: GroupEntry, isFull: boolean): GroupEntry {
+/** Notes why the user's request to join has failed: the link is no longer valid, or the group is full. The chat then says so. */
+export function withFailedRequest(entry: GroupEntry, isFull: boolean): GroupEntry {
   const { user, standIn } = entry;
   if (user.is !== 'asking' || !standIn?.link) return entry;
   if (isFull) return { ...entry, standIn: { ...standIn, isFull } };

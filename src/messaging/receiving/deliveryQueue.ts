@@ -35,7 +35,7 @@ const STUCK_INCOMING_DELIVERY_STOPS_BLOCKING_OTHERS_AFTER_MS = 5_000;
  * After a delivery froze the page and the page was loaded again, deliveries are processed one at a time, to find the one that did it. If
  * one takes longer than this, the next one begins anyway, because the cause would have frozen the page immediately.
  */
-const MAX_WAIT_FOR_PREVIOUS_DELIVERY_AFTER_ONE_FROZE_THE_PAGE_MS = 300;
+const MAX_WAIT_PER_DELIVERY_IN_SEQUENTIAL_PROCESSING_AFTER_PAGE_FREEZE_MS = 300;
 /**
  * Only decryption that takes longer than this delays the sender's next deliveries. Even an old phone decrypts a normal envelope in less
  * time.
@@ -48,10 +48,10 @@ const DELAY_SENDER_IF_DECRYPTION_TAKES_LONGER_THAN_MS = 20;
 const FAILED_INCOMING_DELIVERY_RETRY_DELAY_INCREASE_MS = 3_000;
 
 /**
- * When more than this many deliveries arrive in a burst, those of strangers wait until no more arrive for a moment, because a friend's
- * delivery may come last.
+ * When more than this many deliveries arrive in a burst, from anybody, the app processes those of strangers only when no more arrive for a
+ * moment, because a friend's delivery may come last.
  */
-const BURST_SIZE_THAT_DELAYS_DELIVERIES_FROM_STRANGERS = 100;
+const PROCESS_STRANGERS_DELIVERIES_LAST_IF_BURST_FROM_ALL_SENDERS_EXCEEDS = 100;
 /** The deliveries of strangers are processed when no delivery has arrived for this long. */
 const PROCESS_STRANGERS_DELIVERIES_WHEN_NONE_ARRIVED_FOR_MS = 200;
 const MAX_DELAY_OF_STRANGERS_DELIVERIES_DURING_BURST_MS = 5_000;
@@ -116,7 +116,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
   function isInBurst(): boolean {
     const now = performance.now();
     return (
-      burst.deliveries > BURST_SIZE_THAT_DELAYS_DELIVERIES_FROM_STRANGERS &&
+      burst.deliveries > PROCESS_STRANGERS_DELIVERIES_LAST_IF_BURST_FROM_ALL_SENDERS_EXCEEDS &&
       now - burst.last < PROCESS_STRANGERS_DELIVERIES_WHEN_NONE_ARRIVED_FOR_MS &&
       now - burst.since < MAX_DELAY_OF_STRANGERS_DELIVERIES_DURING_BURST_MS
     );
@@ -167,7 +167,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
     const timeout = setTimeout(
       release,
       failingDeliveries.mustIsolate()
-        ? MAX_WAIT_FOR_PREVIOUS_DELIVERY_AFTER_ONE_FROZE_THE_PAGE_MS
+        ? MAX_WAIT_PER_DELIVERY_IN_SEQUENTIAL_PROCESSING_AFTER_PAGE_FREEZE_MS
         : STUCK_INCOMING_DELIVERY_STOPS_BLOCKING_OTHERS_AFTER_MS,
     );
     const report = (error: unknown) => console.warn('[MailLanes] a letter failed', error);

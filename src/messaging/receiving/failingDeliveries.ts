@@ -17,7 +17,7 @@ import { readFilledText, readList } from '../../foundation/readers';
 const FAILING_INCOMING_DELIVERIES_STORAGE_KEY = 'halvex_delivery_dedup_v2:hard' satisfies LocalName;
 /** The name in local storage of the id of the delivery that is being processed. If the page freezes, the next page finds the id there. */
 const INCOMING_DELIVERY_IN_PROGRESS_STORAGE_KEY = 'halvex_delivery_dedup_v2:in-hand' satisfies LocalName;
-const MAX_REMEMBERED_FAILING_INCOMING_DELIVERIES = 1_000;
+const MAX_REMEMBERED_DELIVERIES_TO_RETRY_LAST = 1_000;
 /**
  * The app stores which delivery it is processing, to find the cause if the page freezes. While it processes several deliveries, it stores
  * this instead of an id, because any of them could be the cause.
@@ -27,7 +27,7 @@ const PLACEHOLDER_ID_OF_SEVERAL_DELIVERIES_IN_PROGRESS = '*';
 const DELIVERIES_PROCESSED_SEQUENTIALLY_AFTER_PAGE_FREEZE = 100;
 
 const loadIds = (key: LocalName) =>
-  readList(readLocalJson(key), MAX_REMEMBERED_FAILING_INCOMING_DELIVERIES, (id) => readFilledText(id)) ?? [];
+  readList(readLocalJson(key), MAX_REMEMBERED_DELIVERIES_TO_RETRY_LAST, (id) => readFilledText(id)) ?? [];
 
 export function createFailingDeliveries() {
   let failing: Set<string> | undefined;
@@ -52,7 +52,7 @@ export function createFailingDeliveries() {
     else if (last !== PLACEHOLDER_ID_OF_SEVERAL_DELIVERIES_IN_PROGRESS)
       writeLocalJson(
         `${FAILING_INCOMING_DELIVERIES_STORAGE_KEY}:once`,
-        [...suspects, last].slice(-MAX_REMEMBERED_FAILING_INCOMING_DELIVERIES),
+        [...suspects, last].slice(-MAX_REMEMBERED_DELIVERIES_TO_RETRY_LAST),
       );
     return failing;
   }
@@ -61,7 +61,7 @@ export function createFailingDeliveries() {
     load().add(id);
     writeLocalJson(
       FAILING_INCOMING_DELIVERIES_STORAGE_KEY,
-      [...load()].slice(-MAX_REMEMBERED_FAILING_INCOMING_DELIVERIES),
+      [...load()].slice(-MAX_REMEMBERED_DELIVERIES_TO_RETRY_LAST),
     );
   }
 

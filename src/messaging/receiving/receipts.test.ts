@@ -274,7 +274,7 @@ test('when one of several missing messages arrives, the receipt asks for the oth
   expect(await takes(T + 80, 0)).toEqual([[BEA, delivered(T + 80, gaps)]]);
 });
 
-test('a message that arrived before a missing one is never requested again, however many messages follow', async () => {
+test('the app never asks a sender again for a message that arrived before a missing one, however many messages follow', async () => {
   const receipts = start();
   for (const [group, later] of [
     [GROUP_DID, 12],
@@ -307,7 +307,7 @@ test('stored receipts take little space even if many people write, and none is s
   expect(gateway.got).toEqual([]);
 });
 
-test('a message that arrived but was not stored is requested again only after a reload', async () => {
+test('if a message arrived but is not stored yet, the app asks its sender for it again only after a reload', async () => {
   const saves: (() => void)[] = [];
   const receipts = start(true, [], (then) => void saves.push(then));
   // The last argument says that none of Bea's earlier messages are missing.
@@ -332,7 +332,7 @@ test('a message that arrived but was not stored is requested again only after a 
   ]);
 });
 
-test('a message is requested if the page closed before it was stored, although the next one arrives a second time', async () => {
+test('if the page closed before a message was stored, the app asks its sender for it again, although the next one arrives a second time', async () => {
   const closed = start(true, [], () => {});
   for (let id = T; id < T + 20; id++) closed.follow(BEA, id, id - 1, undefined, () => []);
   const next = start();

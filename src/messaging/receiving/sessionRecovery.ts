@@ -31,7 +31,7 @@ import type { Receipts } from './receipts';
 import { forgetProfileSent } from './sentProfiles';
 
 export const MIN_INTERVAL_BETWEEN_AUTOMATIC_ENCRYPTION_SESSION_RESETS_MS = 60_000;
-const RECOVERY_ATTEMPTS_ANNOUNCED_BEFORE_FATAL_ERROR_EVENT = 3;
+const UNDECRYPTABLE_ENVELOPES_IN_A_ROW_BEFORE_SESSION_COUNTS_AS_BROKEN = 4;
 /** The reason that this device gives for a new encryption session if the user has only changed to another device. */
 export const ENCRYPTION_SESSION_RESET_REASON_DEVICE_CHANGE = 'DEVICE_TRANSFER';
 /** After the first missing message that a person's app sends again, all other missing ones arrive within this time. */
@@ -214,11 +214,10 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
   }
 
   function announce(peerDid: Did, failures: number) {
-    const attempt = failures - 1;
-    if (attempt > RECOVERY_ATTEMPTS_ANNOUNCED_BEFORE_FATAL_ERROR_EVENT) {
+    if (failures > UNDECRYPTABLE_ENVELOPES_IN_A_ROW_BEFORE_SESSION_COUNTS_AS_BROKEN) {
       const message = 'Session state damaged beyond automatic recovery. Manual prekey reset recommended.';
       appEventBus.emit('crypto:session_error', { peerDid, fatal: true, message });
-    } else if (attempt > 0) appEventBus.emit('crypto:session_recovery_started', { peerDid, attempt });
+    } else if (failures > 1) appEventBus.emit('crypto:session_recovery_started', { peerDid, attempt: failures - 1 });
   }
 
   /**

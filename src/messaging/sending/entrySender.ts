@@ -71,8 +71,8 @@ export function createEntrySender({ store, services, now, update, isReady, look,
 
   /**
    * Encrypts one message or signal from the outbox, and gives it to the gateway. Resolves before the gateway answers, so that the next one
-   * can follow. Resolves with null if it was removed from the outbox meanwhile. Resolves with "not yet" if its reader has begun a new
-   * session, because the messages that the reader lacks have to be sent first.
+   * can follow. Resolves with null if it was removed from the outbox meanwhile, or if it is an unsending or edit that came too late.
+   * Resolves with "not yet" if its reader has begun a new session, because the messages that the reader lacks have to be sent first.
    */
   async function encryptAndSend(entry: MessageOutboxEntry): Promise<SendAttempt | 'not yet' | null> {
     const { state } = entry;

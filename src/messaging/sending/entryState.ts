@@ -16,7 +16,7 @@ import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelop
 import type { NewJob, QueueJob } from './persistentQueue';
 
 export type EntryState =
-  /** The message or signal was not sent yet, so only this device has it. */
+  /** The state of a new entry: its message or signal was not sent yet, so only this device has it. */
   | { name: 'written' }
   /** The message or signal must be encrypted for a new session and sent again. Its reader may already have a copy from the old session. */
   | { name: 'owed' }

@@ -136,7 +136,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
     // If a reader is known to have the message, don't ask the gateway whether it ever got it. To ask, this device sends the unsending a
     // second time. Readers would accept that one, although it is late, if the gateway doubts its own clock at that moment.
     const isKnown = former.takenAt !== undefined && hasReceipt(entry);
-    // Without the envelope id of the message, the unsending is undone immediately.
+    // Leave out the envelope id of the unsent message. Then the gateway is not asked about the message, and the unsending is undone
+    // immediately.
     const late = mayAsk && !isKnown ? entry : ({ ...entry, changes: { former } } as MessageOutboxEntry);
     const marked = next(late, { name: 'too late', at: takenAt });
     if (!marked) return false;

@@ -133,8 +133,8 @@ export function createResending({ store, services, now, update }: Deps) {
    */
   function addTimer(entries: Entries, did: Did) {
     const { expireAfterSec = 0, expireSetAt } = findContact(store.get().contacts, did) ?? {};
-    // Send the timer for disappearing messages only if the user chose it, and not the other person. The chat's notice about the timer tells
-    // who chose it.
+    // Send the timer for disappearing messages only if the user chose it, and not the other person. In that case, the chat has a notice
+    // with the id `expireSetAt`.
     const own = rowsOf(did).find(({ id, isSystem }) => isSystem && id === expireSetAt);
     if (own) addSignalLast(entries, did, own.id + 0.5, encodeExpireControl(expireAfterSec, own.id));
   }

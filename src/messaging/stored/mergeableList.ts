@@ -17,7 +17,10 @@ type Options<T> = {
   bare(record: T): T;
   /** Decides which record of a person counts if two lists have different ones. By default, this is the later one. */
   meet?: Meet<T>;
-  /** The list stores at most this many records, and at most as many marks of removed records. The newest ones are kept. */
+  /**
+   * The list stores at most this many records, and at most as many marks of removed records. Records with `isOwn` are counted apart. The
+   * newest ones are kept.
+   */
   most?: number;
   /**
    * True for records that the user has created, such as a friend request to somebody. They have a limit of their own, so that records from

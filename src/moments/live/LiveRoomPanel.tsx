@@ -8,8 +8,8 @@ import styles from './LiveRoomPanel.module.css';
 import type { LiveRoomState } from './liveRoomState';
 
 /** The heights of the sound bars. They show whether the microphone is on, not how loud it is. */
-const SOUND_BAR_HEIGHTS_PX = [8, 16, 24, 14, 28, 20, 12, 22, 16, 10];
-const SAMPLE_TRADING_TIP_MESSAGE = '发车 SOL 现价做多 目标125 止损98';
+const LIVE_BROADCAST_SOUND_BAR_HEIGHTS_PX = [8, 16, 24, 14, 28, 20, 12, 22, 16, 10];
+const TRADING_TIP_SENT_BY_LIVE_BROADCAST_BUTTON = '发车 SOL 现价做多 目标125 止损98';
 
 type Props = {
   room: LiveRoomState;
@@ -59,7 +59,7 @@ export function LiveRoomPanel({ room, onDispatchStrategy }: Props) {
       </p>
       <p className={styles.second}>{t('live.onlyHere')}</p>
       <div className={styles.bars} data-muted={isMuted || undefined} aria-hidden="true">
-        {SOUND_BAR_HEIGHTS_PX.map((height, i) => (
+        {LIVE_BROADCAST_SOUND_BAR_HEIGHTS_PX.map((height, i) => (
           <span key={i} style={{ height: isMuted ? 4 : height }} />
         ))}
       </div>
@@ -73,7 +73,7 @@ export function LiveRoomPanel({ room, onDispatchStrategy }: Props) {
               small
               onClick={() => {
                 Haptics.medium();
-                onDispatchStrategy(SAMPLE_TRADING_TIP_MESSAGE);
+                onDispatchStrategy(TRADING_TIP_SENT_BY_LIVE_BROADCAST_BUTTON);
               }}
             >
               {t('live.signal')}

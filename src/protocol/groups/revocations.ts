@@ -57,7 +57,7 @@ const NO_PAST_REVOCATIONS: PastRevocations = { last: 0, vain: [] };
  * How many changes without effect are remembered for each sender and kind of change. When the oldest one is forgotten, all changes with its
  * number or a lower one are refused.
  */
-const MAX_REMEMBERED_INEFFECTIVE_REVOCATIONS_PER_MEMBER_AND_KIND = 20;
+const MAX_INEFFECTIVE_GROUP_CHANGES_REMEMBERED_TO_REFUSE_REPEATS = 20;
 /**
  * The new owner whom this commit names; empty for other kinds of change. A change that had no effect is refused if it is sent again, and is
  * recognised by its number and this new owner. With the number alone, a former owner could sign a second change with the same number and
@@ -93,7 +93,7 @@ export function rememberRevocation(
   const { last, vain } = getEntry(lastWords, slot) ?? NO_PAST_REVOCATIONS;
   if (isVain) {
     const all: IneffectiveRevocation[] = [...vain, [number, aboutWhom(change)]];
-    const [over = 0] = (all.length > MAX_REMEMBERED_INEFFECTIVE_REVOCATIONS_PER_MEMBER_AND_KIND && all.shift()) || [];
+    const [over = 0] = (all.length > MAX_INEFFECTIVE_GROUP_CHANGES_REMEMBERED_TO_REFUSE_REPEATS && all.shift()) || [];
     next.set(slot, { last: Math.max(last, over), vain: all });
   } else if (change.kind !== 'kick') next.set(slot, { last: number, vain });
   for (const did of voided) next.set(revocationKeyOf('kick', did), { last: getEntry(numbers, did) ?? 0, vain: [] });

@@ -2,7 +2,7 @@ import type { Chance } from '../../crypto/core/testing/chance';
 
 /**
  * Unusual values, written as JSON, because JSON can contain numbers that JavaScript cannot represent (1e400), and keys that every object
- * already has, such as "constructor".
+ * already has, such as "__proto__".
  */
 const UNUSUAL_JSON_VALUES_FOR_FUZZING = [
   ...[

@@ -7,9 +7,11 @@ import type { Did, GroupId, GroupRecord } from '../../../foundation/records';
 import { signRecord } from '../signRecord';
 import type { CompanionDeps, PairedDevice } from './companionDeps';
 
-/** How long a snapshot of the user's groups is valid. */
+/** How long a simulated snapshot of the user's groups is valid. */
 export const SNAPSHOT_TTL_MS = 600_000;
-/** How long a `MembershipTicket` is valid, by which a device may join one of the user's groups. */
+/**
+ * How long a simulated `MembershipTicket` is valid, by which another device of the user may join a group. Only a test issues such tickets.
+ */
 export const TICKET_TTL_MS = 900_000;
 
 export type RosterSnapshotGroup = Pick<GroupRecord, 'name' | 'members' | 'createdBy' | 'createdAt'> & {

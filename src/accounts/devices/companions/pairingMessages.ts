@@ -2,7 +2,7 @@
 import { randomHex } from '../../../foundation/bytes';
 import { readFields, readFilledText, readOneOf, readText, readTime } from '../../../foundation/readers';
 
-/** How long an invite to pair two pages of this browser is valid. */
+/** How long an invite is valid by which two pages of this browser are paired, as if they were two devices. */
 export const PAIRING_INVITE_TTL_MS = 300_000;
 const SIMULATED_PAIRING_INVITE_VERSION = 'hv_pair_v1';
 const SIMULATED_PAIRING_INVITE_URL_SCHEME = 'halvex://';

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { sha256Hex } from '../../../foundation/bytes';
 import { deriveSas, generateBeacon } from './proximityBeacon';
 
-test('two devices that are paired show the same four digits, and each pairing shows new ones', () => {
+test('when two people who stand together add each other, both phones show the same four digits, and each time new ones', () => {
   const [a, b] = [generateBeacon('aa'), generateBeacon('bb')];
   expect(a.beaconId).toBe(sha256Hex(`aa:${a.proximityNonce}`).slice(0, 16));
   expect([a.expiresAt - a.timestamp, a.rssiEstimate]).toEqual([60_000, -45]);
