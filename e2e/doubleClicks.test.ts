@@ -30,7 +30,7 @@ async function begin() {
   return stay();
 }
 
-/** Prevents reloads from here on, counts clicks, and remembers the app's state. */
+/** Prevents reloads from here on, counts clicks, and remembers the app's state, so that `show` can restore it. */
 async function stay() {
   const running = await appIn(page);
   await page.route(`${app.origin}/**`, (route) =>

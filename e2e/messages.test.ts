@@ -58,7 +58,8 @@ test('a message written offline survives a reload, and is sent once', async () =
   await expect.poll(() => texts(ben.page)).toEqual(['first', 'Hi there']);
   await expect.poll(async () => (await rows(ada.page)).at(-1)?.status).toBe('delivered');
   expect(frames.slice(before).filter(({ action, data }) => action === 'Relay' && data.notify)).toHaveLength(1);
-  // Retry, because a message counts as pending until the gateway has confirmed it. The reader's receipt may arrive earlier than that.
+  // Check repeatedly until the outbox is empty. The message may still be in it although it shows as delivered, because the reader's receipt
+  // can arrive before the gateway's confirmation.
   const pending = async () =>
     (await appIn(ada.page)).evaluate(({ services }) => services.messageOutbox.getPendingCount());
   await expect.poll(pending).toBe(0);

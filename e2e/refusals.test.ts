@@ -27,7 +27,7 @@ const about = { friend, group: 'Weekend hikes' };
 
 const UNREADABLE_FILE_ERROR_TEXT = 'This file cannot be read. Please choose it again';
 
-/** Opens the app in a new page, and closes the old one. A reload instead could ask about unfinished work. */
+/** Replaces the test's page by a new one with the app. If the test reloaded the page instead, the app could ask about unfinished work. */
 async function open(): Promise<Page> {
   await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
   await page.close();

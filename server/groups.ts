@@ -22,7 +22,7 @@ import type { Refusals } from './refusals';
 import type { Rounds } from './rounds';
 import type { Settings } from './settings';
 import type { Siblings } from './siblings';
-import { MAX_TOTAL_BYTES_SENT_PER_EVENT_LOOP_ROUND, type Sockets } from './sockets';
+import { MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND, type Sockets } from './sockets';
 import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
@@ -331,7 +331,7 @@ export function createGroups(deps: Deps) {
         const connections = sockets().of(did);
         for (const connection of connections) connection.sendText(text);
         sent += connections.size * text.length;
-        if (sent < MAX_TOTAL_BYTES_SENT_PER_EVENT_LOOP_ROUND) continue;
+        if (sent < MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND) continue;
         sent = 0;
         await nextRound(groupId);
       }

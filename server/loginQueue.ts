@@ -1,13 +1,16 @@
 import { createFairQueue } from './fairQueue';
 
-/** While new connections keep arriving, one login from each network is handled after this time at the latest. */
-const WHILE_CONNECTIONS_ARRIVE_HANDLE_ONE_LOGIN_PER_NETWORK_EVERY_MS = 20;
+/**
+ * While new connections keep arriving, one login from each queue is handled after this time at the latest. Small networks have one queue,
+ * large ones several.
+ */
+const WHILE_CONNECTIONS_ARRIVE_HANDLE_ONE_LOGIN_PER_QUEUE_EVERY_MS = 20;
 
 /**
  * Delays logins while new connections are waiting to be accepted. The event loop accepts only one connection in each round, and the work
  * after a login may take as long as dozens of rounds. So if thousands of clients connected together and no login were delayed, everybody
  * else would have to wait for them. Logins are handled when no more connections arrive, or after
- * `WHILE_CONNECTIONS_ARRIVE_HANDLE_ONE_LOGIN_PER_NETWORK_EVERY_MS`, one from each network at a time.
+ * `WHILE_CONNECTIONS_ARRIVE_HANDLE_ONE_LOGIN_PER_QUEUE_EVERY_MS`, one from each queue at a time.
  */
 export function createLoginQueue() {
   const waiting = createFairQueue<() => void>();
@@ -17,7 +20,7 @@ export function createLoginQueue() {
   function serve() {
     for (let left = waiting.count(); left; left--) waiting.take()!();
     isServing = !waiting.isEmpty();
-    if (isServing) wait(performance.now() + WHILE_CONNECTIONS_ARRIVE_HANDLE_ONE_LOGIN_PER_NETWORK_EVERY_MS);
+    if (isServing) wait(performance.now() + WHILE_CONNECTIONS_ARRIVE_HANDLE_ONE_LOGIN_PER_QUEUE_EVERY_MS);
   }
 
   function wait(latest: number) {
@@ -34,7 +37,7 @@ export function createLoginQueue() {
       waiting.add(name, open);
       if (isServing) return;
       isServing = true;
-      wait(performance.now() + WHILE_CONNECTIONS_ARRIVE_HANDLE_ONE_LOGIN_PER_NETWORK_EVERY_MS);
+      wait(performance.now() + WHILE_CONNECTIONS_ARRIVE_HANDLE_ONE_LOGIN_PER_QUEUE_EVERY_MS);
     },
   };
 }

@@ -25,7 +25,9 @@ export function isNetwork(entry: string): boolean {
   }
 }
 
-/** Whether an IP address belongs to this machine or its local network, and not to the internet. */
+/**
+ * Whether an IP address belongs to this machine or its local network, or may lead there. Also true for reserved and multicast addresses.
+ */
 export const isPrivateAddress = createNetworks([
   '0.0.0.0/8',
   '10.0.0.0/8',

@@ -42,11 +42,11 @@ type Deps = Pick<ConnectionDeps, 'intake' | 'tokens' | 'gatewayDid' | 'now' | 'c
 /** How large a frame may be. The largest one that apps send is an upload of 1.03 MB. */
 const MAX_WEBSOCKET_FRAME_BYTES = 2 * 1024 * 1024;
 /**
- * How many bytes may be sent to many people in one round of the event loop. One message to a group may go to thousands of connections, and
- * thousands of people may fetch their messages at the same moment. The rest is sent in later rounds, so that other clients are served in
- * between.
+ * How many bytes may be sent to many people in one round of the event loop. Messages and the commits of each group are counted separately.
+ * One message to a group may go to thousands of connections, and thousands of people may fetch their messages at the same moment. The rest
+ * is sent in later rounds, so that other clients are served in between.
  */
-export const MAX_TOTAL_BYTES_SENT_PER_EVENT_LOOP_ROUND = 4 * 1024 * 1024;
+export const MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND = 4 * 1024 * 1024;
 const MAX_CONNECTIONS_PER_PERSON_BEFORE_CLOSING_OLDEST = 20;
 /**
  * How long a connection may stay open without a login. When a client's login was refused, the connection stays open for this long, too.

@@ -12,7 +12,7 @@ const GATEWAY_STORES_MESSAGE_ON_DISK_WITHIN_MS = 1_000;
  * After the gateway was killed, apps send unconfirmed messages again. If one arrives within this time after it was first accepted, it keeps
  * its first time, so all readers see the same time.
  */
-const MESSAGE_KEEPS_TIMESTAMP_IF_RESENT_WITHIN_MS = 60_000;
+const MESSAGE_ACCEPTED_TWICE_KEEPS_FIRST_TIME_WITHIN_MS = 60_000;
 
 export async function openGateway() {
   let dataDir = mkdtempSync(join(tmpdir(), 'halvex-storm-'));
@@ -54,7 +54,7 @@ export async function openGateway() {
         (at) =>
           first <= at &&
           at - first < GATEWAY_STORES_MESSAGE_ON_DISK_WITHIN_MS &&
-          second - first > MESSAGE_KEEPS_TIMESTAMP_IF_RESENT_WITHIN_MS,
+          second - first > MESSAGE_ACCEPTED_TWICE_KEEPS_FIRST_TIME_WITHIN_MS,
       );
     },
     advance(ms: number) {

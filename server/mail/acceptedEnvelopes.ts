@@ -8,10 +8,10 @@ import { randomBytes } from 'node:crypto';
 import { memoryLimits } from '../memoryLimits';
 
 /**
- * When the list of accepted envelopes is full, this share of its entries is deleted together. Deleting only one each time would be slower,
- * because the gateway first has to find the network with the most entries.
+ * When the list of accepted envelopes is full, this share of its entries is deleted together, from the network with the most entries.
+ * Deleting only one each time would be slower, because the gateway first has to find that network.
  */
-const SHARE_OF_ACCEPTED_ENVELOPES_FORGOTTEN_WHEN_LIST_IS_FULL = 1 / 512;
+const SHARE_OF_FULL_ACCEPTED_ENVELOPES_LIST_DELETED_FROM_LARGEST_NETWORK = 1 / 512;
 
 /** The accepted envelopes of one IP network: the numbers of the oldest and the newest one, and how many there are. */
 type Network = { first: number; last: number; count: number };
@@ -73,7 +73,7 @@ export function createAcceptedEnvelopes(most: number = MAX_ENTRIES, mostOfNetwor
 
   function makeRoom() {
     const [name, network] = [...networks].reduce((a, b) => (b[1].count > a[1].count ? b : a));
-    const left = network.count - Math.max(1, most * SHARE_OF_ACCEPTED_ENVELOPES_FORGOTTEN_WHEN_LIST_IS_FULL);
+    const left = network.count - Math.max(1, most * SHARE_OF_FULL_ACCEPTED_ENVELOPES_LIST_DELETED_FROM_LARGEST_NETWORK);
     while (network.count && network.count > left) dropFirst(name, network);
   }
 

@@ -13,7 +13,7 @@ import { type Clock, wasDoubted } from '../clock';
 import type { Connection } from '../connection';
 import { memoryLimits } from '../memoryLimits';
 import { createRounds } from '../rounds';
-import { MAX_TOTAL_BYTES_SENT_PER_EVENT_LOOP_ROUND, type Sockets } from '../sockets';
+import { MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND, type Sockets } from '../sockets';
 import type { Sources } from '../sources';
 import { type Delivered, deliveryId, type Mailbox, type MailboxItem } from './mailbox';
 import { createSendWindow } from './sendWindow';
@@ -182,8 +182,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     }
     const fromFriends = flow.mayHaveFriends && !sendWindow.isFull(EXTRA_BYTES_IN_FLIGHT_FOR_FRIENDS_ENVELOPES);
     if (isFull && !fromFriends) return;
-    if (sentNow < MAX_TOTAL_BYTES_SENT_PER_EVENT_LOOP_ROUND || mailbox.readsInPieces)
-      return readPage(flow, fromFriends);
+    if (sentNow < MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND || mailbox.readsInPieces) return readPage(flow, fromFriends);
     flow.stage = 'waiting';
     nextRound(sources.surroundingsOf(connection.did))
       .then(() => {
@@ -347,7 +346,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
         }
         if (n <= flow.sent) continue;
         const isTooMuch =
-          sentNow >= MAX_TOTAL_BYTES_SENT_PER_EVENT_LOOP_ROUND &&
+          sentNow >= MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND &&
           item.envelope.length > MAX_ENVELOPE_BYTES_SENT_DESPITE_EVENT_LOOP_LIMIT;
         if (isTooMuch || flow.sendWindow.isFull() || !mailbox.isNext(flow.sent, n)) {
           fallBehind(flow);

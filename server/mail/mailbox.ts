@@ -21,14 +21,14 @@ import { createRepeats } from './repeats';
  * After a crash of the gateway, apps send unconfirmed messages again. If one arrives within this time after it was first accepted, it keeps
  * its first time. With a longer limit, people could insert messages above answers that others have already written.
  */
-const MESSAGE_KEEPS_TIMESTAMP_IF_RESENT_WITHIN_MS = 60_000;
+const MESSAGE_ACCEPTED_TWICE_KEEPS_FIRST_TIME_WITHIN_MS = 60_000;
 /**
  * Returns the time for an envelope that an app sends again after a crash of the gateway, when some recipients already have it. `takenAt` is
  * when it was first accepted. If that was not long ago, the envelope keeps this time, so that it has the same place in the conversation for
  * all readers.
  */
 export const timeWhenSentAgain = (acceptedAt: number, takenAt: number): number =>
-  acceptedAt - takenAt < MESSAGE_KEEPS_TIMESTAMP_IF_RESENT_WITHIN_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
+  acceptedAt - takenAt < MESSAGE_ACCEPTED_TWICE_KEEPS_FIRST_TIME_WITHIN_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
 
 export type Call = { id: string; action: string; mode: 'audio' | 'video' };
 /** What the gateway needs to know about an envelope to send its recipient a push notification. */

@@ -1,6 +1,9 @@
 import type { Feature } from '../foundation/features';
 
-/** The app lock, the banner about other connected devices, and the question for a new handle if somebody else has the user's handle. */
+/**
+ * The settings row for the app lock (not the lock screen), the banner about other connected devices, and the question for a new handle if
+ * somebody else has the user's handle.
+ */
 export const account = {
   life: () =>
     import('./replaceTakenHandle').then((module) => (app) => ({ start: () => [module.replaceTakenHandle(app)] })),

@@ -62,8 +62,8 @@ export type GatewayRequests = {
     answer: { ok: true; encrypted_blob: string; nickname: string; password_set_at: number };
   };
   /**
-   * The gateway may have copies of the recovery phrase under several handles. It answers with the handle of the copy that has the newest
-   * password. If several copies have that password, it answers with the handle that the request names.
+   * Tells an app that has logged in under which handle the gateway has the copy of the recovery phrase with the newest password. If several
+   * copies have that password, it answers with the handle that the request names.
    */
   'GET /quorid/vault/phrase': { answer: { quor_id: string; password_set_at: number }; refusal: { error: 'none' } };
   /**

@@ -21,8 +21,8 @@ import {
 const people = peopleInGroups();
 const DAY_MS = 86_400_000;
 
-test.each(['the same phone', 'a new one'])(
-  'messages written while a member was away are readable on %s, even after eight changes of the group key',
+test.each(['old', 'new'])(
+  'messages written while a member was away are readable on their %s phone, even after eight changes of the group key',
   async (phone) => {
     const leavers = Array.from({ length: 8 }, (_, i) => `Leaver ${i}`);
     const [ann, bob, cal, ...others] = await people.friends('Ann', 'Bob', 'Cal', ...leavers);
@@ -55,7 +55,7 @@ test.each(['the same phone', 'a new one'])(
     const later = 16 * DAY_MS;
     await people.gateway().advance(later);
     const now = () => Date.now() + later;
-    const isSame = phone === 'the same phone';
+    const isSame = phone === 'old';
     const back = await people.start('Bob', { now, ...(isSame ? { disk: bob.disk } : { seedHex, contacts }) });
     // Simulate a slow connection, on which the group's log arrives later than the keys.
     const { groupLogs } = back.services;

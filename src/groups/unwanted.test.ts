@@ -192,7 +192,7 @@ test('group messages between a user and a person whom they blocked are sent agai
   }
 });
 
-test("a blocked person's message to a group that a friend created is shown even if it arrives before the friend's invitation", async () => {
+test("a blocked person's message to a group that a friend created is shown even before the friend's invitation has arrived", async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   await ann.services.conversationActions.blockContact(bob.did);
   const { gateway } = cal.services.session!;

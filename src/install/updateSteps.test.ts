@@ -63,7 +63,7 @@ test.each([
   ['an update without a hash', { apkSha256: '' }],
   ['an update with an incomplete hash', { apkSha256: 'ab'.repeat(16) }],
   ['an update over plain HTTP', { apkUrl: 'http://halvex.example/app.apk' }],
-])('an unsafe update is not installed: %s', async (_what, flaw) => {
+])('an update without a complete hash, or over plain HTTP, is not installed: %s', async (_what, flaw) => {
   const { native, updateInApp, stepOf } = phone();
   const flawed = { ...release, ...flaw };
   await updateInApp(flawed);

@@ -95,7 +95,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
       const copy = answer.clone();
       await cache.put(path, answer).catch(async () => {
         isFull = true;
-        // Read the response to its end, because an unread response blocks one of the few connections.
+        // Read the whole response now, although it is stored later, because an unread response blocks one of the few connections.
         replacing.set(path, new Response(await copy.blob(), copy));
       });
     }

@@ -44,7 +44,7 @@ export type NotificationsDeps = {
     options: NotificationOptions & { renotify?: boolean; vibrate?: number[]; actions?: object[] },
   ): Promise<void>;
   shown(): Promise<readonly Pick<Notification, 'tag' | 'close'>[]>;
-  /** All windows of this origin, with the one that was used last first. */
+  /** All windows of this origin, even those that show another page than the app. The one that was used last comes first. */
   windows(): Promise<readonly AppWindow[]>;
   openWindow(address: string): Promise<unknown>;
   fetch: typeof fetch;

@@ -141,8 +141,8 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
       return refuse(reason === 'invalid' ? 'vault.quorIdInvalid' : 'vault.quorIdTaken');
     const nickname = input.nickname.trim() || link.nickname;
     const { password } = input;
-    // With `isNewHandle`, the user's other devices take over this handle. It is also set if the user returns to a handle that they had
-    // before.
+    // With `isNewHandle`, this handle counts as the latest, so the user's other devices take it over. It is also set if the user returns to
+    // a handle that they had before.
     const isNewHandle = reason === 'available' || ![quorId, null].includes(await port.findHandle(keys.did));
     const { contacts } = link;
     const account = { secret, quorId, isNewHandle, nickname, password, isNewPassword: true, contacts };

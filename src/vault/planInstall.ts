@@ -27,7 +27,7 @@ export function planInstall(
   { whose, isRunning, vault }: DeviceState,
   { hasPassword, hasWords }: ArrivingSecrets,
 ): { way: InstallMode; mustAsk: boolean } {
-  // The user enters only the private key, so the recovery phrase would be lost with the old vault.
+  // The user enters only the private key, so a new vault would lack the recovery phrase that the old one has.
   const losesWords = hasPassword && !hasWords && vault?.hasWords === true;
   const isReplaced = whose !== 'same' && (vault ? !vault.isSame : whose === 'other');
   const keepsVault = vault !== null && (!hasPassword || (losesWords && isRunning));

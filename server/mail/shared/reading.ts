@@ -1,7 +1,7 @@
 /** Reads waiting envelopes from the database for people who are connected. One query reads them for many people. */
 import type { Did } from '../../../src/foundation/records';
 import { createFairQueue } from '../../fairQueue';
-import { MAX_TOTAL_BYTES_SENT_PER_EVENT_LOOP_ROUND, type Sockets } from '../../sockets';
+import { MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND, type Sockets } from '../../sockets';
 import type { Sources } from '../../sources';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import { isThere } from '../../store/store';
@@ -162,14 +162,14 @@ export function createReading({ postgres, isPlaced, isRemoved, sockets, sources,
     const usual = found.reduce((sum, { bytes }) => sum + bytes, 1) / all.length;
     most = Math.max(
       1,
-      Math.min(MAX_MAILBOXES_READ_PER_QUERY, 2 * most, Math.floor(MAX_TOTAL_BYTES_SENT_PER_EVENT_LOOP_ROUND / usual)),
+      Math.min(MAX_MAILBOXES_READ_PER_QUERY, 2 * most, Math.floor(MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND / usual)),
     );
     let sent = 0;
     for (const [i, reading] of all.entries()) {
       const { page, rows: count, bytes, last } = found[i]!;
       reading.take(page, count < MAX_ENVELOPES_PER_MAILBOX_PAGE && bytes < bytesOf(reading) ? last : undefined);
       sent += bytes;
-      if (sent < MAX_TOTAL_BYTES_SENT_PER_EVENT_LOOP_ROUND) continue;
+      if (sent < MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND) continue;
       sent = 0;
       await new Promise(setImmediate);
     }

@@ -20,7 +20,7 @@ const MAX_PARALLEL_QUERIES_READING_FILE_PARTS = 2;
  * How many rounds of the event loop pass before the next part of a file is read. Decoding a part takes long, and each round accepts only
  * one new connection.
  */
-const EVENT_LOOP_ROUNDS_BETWEEN_FILE_READS = 10;
+const EVENT_LOOP_ROUNDS_BETWEEN_READING_FILE_PARTS = 10;
 /** No upload takes longer than this. If a file is still incomplete after this time, its upload has failed, and its pieces are deleted. */
 const DELETE_UNFINISHED_UPLOAD_AFTER_MS = 3_600_000;
 
@@ -68,7 +68,7 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
   }
 
   async function goOn() {
-    for (let i = 0; i < EVENT_LOOP_ROUNDS_BETWEEN_FILE_READS; i++) await nextRound();
+    for (let i = 0; i < EVENT_LOOP_ROUNDS_BETWEEN_READING_FILE_PARTS; i++) await nextRound();
     const next = waiting.take();
     if (next) next();
     else reading--;

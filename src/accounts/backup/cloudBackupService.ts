@@ -18,7 +18,7 @@ import { createHistoryReader } from './readHistory';
 import { readLongJson } from './readLongJson';
 import { whileSignedIn } from './whileSignedIn';
 
-const CLOUD_BACKUPS_REPLACEABLE_WITHOUT_ASKING_STORAGE_KEY = 'halvex_cloud_backup_mark_v1';
+const CLOUD_BACKUPS_REPLACEABLE_WITHOUT_ASKING_RECORD_KEY = 'halvex_cloud_backup_mark_v1';
 
 type Problem = 'refused' | 'unreachable';
 export type BackupAnswer = 'saved' | 'kept' | 'too large' | Problem;
@@ -101,10 +101,10 @@ export function createCloudBackupService(
     // If the disk is too full to store the ids of the backup, the only harm is that the app asks the user before it replaces its own
     // backup.
     kv
-      .put(CLOUD_BACKUPS_REPLACEABLE_WITHOUT_ASKING_STORAGE_KEY, ids.join(' '))
+      .put(CLOUD_BACKUPS_REPLACEABLE_WITHOUT_ASKING_RECORD_KEY, ids.join(' '))
       .catch((error) => console.warn('[CloudBackup] not noted', error));
   const loadKnownIds = async () =>
-    (readText(await kv.get(CLOUD_BACKUPS_REPLACEABLE_WITHOUT_ASKING_STORAGE_KEY)) ?? '').split(' ').filter(Boolean);
+    (readText(await kv.get(CLOUD_BACKUPS_REPLACEABLE_WITHOUT_ASKING_RECORD_KEY)) ?? '').split(' ').filter(Boolean);
 
   async function assemble(): Promise<CloudBackupPayload> {
     const { did, nickname } = me();

@@ -25,7 +25,7 @@ export type SelfSyncPayload = {
   type: 'self_sync_v1';
   /** The DID of the person or group to whose conversation the message belongs. */
   peerDid: Did;
-  /** The user's message in the encoded form in which it was sent to the other person or group. */
+  /** The message that is copied to the user's other devices, encoded as it was sent to the other person or group. */
   plaintext: string;
   sentAt: MessageId;
   mediaCid?: string;

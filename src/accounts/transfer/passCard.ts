@@ -4,12 +4,13 @@ import { saveFile } from '../../foundation/saveFile';
 import { translate } from '../../foundation/translate';
 
 const QR_CODE_BORDER_SQUARES = 2;
-const MIN_ACCOUNT_QR_CODE_SIZE_PX = 320;
+/** The picture has at least this many pixels on each side. The screen shows it smaller. */
+const MIN_RESOLUTION_OF_ACCOUNT_QR_CODE_PICTURE_PX = 320;
 
 /** Draws a QR code as a data URL. Its squares have a whole number of pixels, because blurred ones are hard to scan. */
 export function drawCode(text: string): string {
   const rows = encodeQR(text, 'raw', { ecc: 'low', border: QR_CODE_BORDER_SQUARES });
-  const size = Math.ceil(MIN_ACCOUNT_QR_CODE_SIZE_PX / rows.length);
+  const size = Math.ceil(MIN_RESOLUTION_OF_ACCOUNT_QR_CODE_PICTURE_PX / rows.length);
   const canvas = Object.assign(document.createElement('canvas'), {
     width: rows.length * size,
     height: rows.length * size,

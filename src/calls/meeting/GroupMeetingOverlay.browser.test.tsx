@@ -101,7 +101,7 @@ test('a pinned participant stays enlarged until they leave the meeting', async (
   await expect.element(button('Speaker view')).toBeVisible();
 });
 
-test('"Leave" asks only the host for confirmation, and the small window of a meeting has buttons to enlarge it and to mute the user', async () => {
+test('a member leaves a meeting without a question, but the host is asked whether to end it for everybody; its small window has buttons to enlarge it and to mute the user', async () => {
   const { meetings, change } = open({});
   await button('Leave').click();
   expect(meetings.leaveMeeting).toHaveBeenCalledOnce();

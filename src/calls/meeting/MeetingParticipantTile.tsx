@@ -6,11 +6,11 @@ import { MeetingAvatar } from './MeetingAvatar';
 import styles from './MeetingParticipantTile.module.css';
 import type { Seat } from './useSeats';
 
-const MEETING_AVATAR_SIZE_BY_LAYOUT_PX = { compact: 40, voice: 62, video: 72 };
+const MEETING_AVATAR_SIZE_BY_TILE_PX = { besideEnlarged: 40, voice: 62, video: 72 };
 
 type Props = {
   seat: Seat;
-  variant?: keyof typeof MEETING_AVATAR_SIZE_BY_LAYOUT_PX;
+  variant?: keyof typeof MEETING_AVATAR_SIZE_BY_TILE_PX;
   isPinned?: boolean;
   onTogglePin?(): void;
 };
@@ -19,15 +19,15 @@ type Props = {
 export function MeetingParticipantTile({ seat, variant = 'video', isPinned = false, onTogglePin }: Props) {
   const t = useT();
   const { did, name, connectionState, isSelf, isHost, isMuted, isSpeaking, isSharing, picture } = seat;
-  const isCompact = variant === 'compact';
+  const isBesideEnlarged = variant === 'besideEnlarged';
   const isConnecting = connectionState === 'new' || connectionState === 'connecting';
   const isLost = connectionState === 'failed' || connectionState === 'disconnected';
 
   const content = (
     <>
       <span className={styles.face}>
-        <MeetingAvatar did={did} name={name} size={MEETING_AVATAR_SIZE_BY_LAYOUT_PX[variant]} />
-        {isConnecting && !isCompact && (
+        <MeetingAvatar did={did} name={name} size={MEETING_AVATAR_SIZE_BY_TILE_PX[variant]} />
+        {isConnecting && !isBesideEnlarged && (
           <span className={styles.connecting}>
             <Spinner size={14} />
             {t('meeting.connectingPeer')}
@@ -46,7 +46,7 @@ export function MeetingParticipantTile({ seat, variant = 'video', isPinned = fal
         ) : isMuted ? (
           <MicOff size={14} role="img" aria-label={t('meeting.mute')} />
         ) : (
-          !isCompact && <Mic size={14} aria-hidden="true" />
+          !isBesideEnlarged && <Mic size={14} aria-hidden="true" />
         )}
         <span className={styles.name}>
           {name}
@@ -65,7 +65,7 @@ export function MeetingParticipantTile({ seat, variant = 'video', isPinned = fal
     'data-speaking': isSpeaking || undefined,
     'data-participant': did,
   };
-  if (isCompact && onTogglePin)
+  if (isBesideEnlarged && onTogglePin)
     return (
       <button type="button" {...frame} aria-pressed={isPinned} onClick={onTogglePin}>
         {content}

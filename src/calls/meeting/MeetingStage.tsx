@@ -40,7 +40,7 @@ export function MeetingStage({ view, seats, waiting, primary, pinnedDid, onPin }
         {seats
           .filter((seat) => seat !== primary)
           .map((seat) => (
-            <MeetingParticipantTile key={seat.did} seat={seat} variant="compact" {...pinning(seat)} />
+            <MeetingParticipantTile key={seat.did} seat={seat} variant="besideEnlarged" {...pinning(seat)} />
           ))}
       </div>
     </div>

@@ -8,7 +8,7 @@ import { agreementKeys } from './curves';
 import { equal, keyPair, ML_KEM_BYTES, type RandomBytes } from './primitives';
 
 const DAY_MS = 86_400_000;
-/** Replaced prekeys are still needed for a while: messages wait up to 30 days in a mailbox, and key bundles are cached. */
+/** Replaced medium-term keys are still needed for a while: messages wait up to 30 days in a mailbox, and key bundles are cached. */
 const REPLACED_PREKEY_LIFETIME_MS = 30 * DAY_MS;
 /** Used one-time keys are still needed for a while: everybody gets the whole key bundle, so two people may pick the same one. */
 const USED_ONE_TIME_KEY_LIFETIME_MS = 7 * DAY_MS;

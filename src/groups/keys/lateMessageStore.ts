@@ -121,8 +121,9 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
   /** The messages of each group that are being collected and will be written to the disk together. */
   const added = new Map<GroupId, { entries: GroupRetryEntry[]; stored: Promise<void> }>();
   /**
-   * A cache of what is stored for each group: the senders and ids of the messages, reactions and edits, and the ids of the messages to
-   * which the reactions and edits belong. Every arriving message is looked up here. Cleared after an entry was changed or removed.
+   * For each group, a cache of what waits in this store: the senders and ids of messages that cannot be decrypted yet, and of reactions and
+   * edits whose message is missing, and the ids of those missing messages. Every arriving message is looked up here. Cleared after an entry
+   * was changed or removed.
    */
   const present = new Map<GroupId, Promise<Set<string>>>();
   const nameOf = ({ senderDid, sk }: Pick<GroupRetryEntry, 'senderDid' | 'sk'>) =>

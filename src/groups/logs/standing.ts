@@ -8,7 +8,7 @@ import { type GroupEntry, hasLeft, isIn, isUnanswered, loggedRecord, newEntry, p
  * If the log of a stranger's group is longer than this, the rest is only loaded if the user agrees. The log of an honest group with 200
  * members has some hundred kilobytes, and each byte takes two hex digits.
  */
-const MAX_STRANGERS_GROUP_LOG_CHARACTERS_LOADED_WITHOUT_CONSENT = 10_000_000;
+const MAX_LOG_CHARACTERS_LOADED_WITHOUT_CONSENT_PER_STRANGERS_GROUP = 10_000_000;
 
 /**
  * Returns what this device stores at first about a group that another person has mentioned, or that the user asks to join. If the user had
@@ -68,7 +68,7 @@ export const isAwaited = ({ user, isWhole, due, missing, log }: GroupEntry): boo
 export const isTooLong = (entry: GroupEntry): boolean =>
   isUnanswered(entry) &&
   !entry.isWhole &&
-  entry.digits > MAX_STRANGERS_GROUP_LOG_CHARACTERS_LOADED_WITHOUT_CONSENT &&
+  entry.digits > MAX_LOG_CHARACTERS_LOADED_WITHOUT_CONSENT_PER_STRANGERS_GROUP &&
   !(entry.user.is === 'member' && entry.user.mayBeLong);
 
 /** Notes that the user no longer wants to join. If another member has added the user since, the user stays in the group. */

@@ -194,7 +194,7 @@ test('only friends can be picked for a new group, a double click creates one gro
   expect(calls).toEqual(Array(2).fill(['handleCreateGroup', 'Lab', [CAL]]));
 });
 
-test('a group can be created by keyboard: Enter moves from the name to the people, and later creates the group', async () => {
+test('a group can be created by keyboard: Enter in the name field moves to the people, or creates the group if somebody is already picked', async () => {
   const { store, calls } = start();
   openSheet(store, 'newGroup', {});
   const sheet = page.getByRole('dialog', { name: 'New group' });

@@ -48,7 +48,7 @@ import { showElsewhereNotice } from './showElsewhereNotice';
 import type { UndecryptedEnvelopes } from './undecryptedEnvelopes';
 
 /**
- * The kinds of payloads by which members of a group send each other keys, and messages that a gateway has lost. The protocol also defines
+ * The kinds of signals by which members of a group send each other keys, and messages that a gateway has lost. The protocol also defines
  * `group_sk_response`, which this app never sends.
  */
 const GROUP_MEMBER_PAYLOADS: readonly unknown[] = [
@@ -73,7 +73,7 @@ function isAcceptedFromBlocked(text: string): boolean {
   return control.kind === 'receipt' ? control.groupId !== undefined : Boolean(kindOf(control).takesBack?.(control));
 }
 
-/** Part of the name of the queue in which one sender's group payloads wait. */
+/** Part of the name of the queue in which one sender's signals about groups wait, such as invitations and keys. */
 const SENDERS_GROUP_SIGNAL_QUEUE_NAME_SUFFIX = 'groups';
 
 type Deps = InboundFriendRequestsDeps &
@@ -189,7 +189,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
 
   /**
    * Handles an envelope that the crypto worker cannot decrypt. The envelope stays at the gateway if another device of the user may be able
-   * to decrypt it.
+   * to decrypt it, or if no new session with its sender could be begun yet.
    */
   async function handleUndecryptable(arrival: Arrival, error: unknown) {
     const { delivery, senderDid, fromMe, relayedAt } = arrival;
@@ -219,9 +219,9 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   }
 
   /**
-   * Some deliveries have to wait: group payloads for the log of their group, and signals about a message for earlier deliveries of the
-   * message's author. Returns a separate queue for them, so that they only delay deliveries that wait for the same thing, and not
-   * everything else of their sender.
+   * Some deliveries have to wait: signals about a group, such as invitations and keys, for the log of that group, and signals about a
+   * message for earlier deliveries of the message's author. Returns a separate queue for them, so that they only delay deliveries that wait
+   * for the same thing, and not everything else of their sender.
    */
   function ownQueueOf(text: string, arrival: Arrival): { name: string; isReady?: Promise<unknown> } | undefined {
     if (GROUP_PAYLOADS.includes(payloadKind(text))) return { name: SENDERS_GROUP_SIGNAL_QUEUE_NAME_SUFFIX };

@@ -11,7 +11,7 @@ test.each([
   [1, { [GROUP_DID]: BEA }],
   [8, {}],
 ])(
-  '%i days after a group member’s message went missing, the chat says that it waits for messages of these members: %o',
+  'a group’s chat says whose messages are missing, but only for a week: after %i days, it names %o',
   (days, missed) => {
     vi.useFakeTimers({ now: T + days * DAY });
     stubPage();

@@ -25,12 +25,12 @@ const FORGET_UNSEEN_OTHER_DEVICE_OF_USER_AFTER_MS = 30 * 86_400_000;
  * When the gateway reports that the user's other device has disconnected, this device counts as in use if the user touched it at most this
  * long before. This longer limit holds if new encryption sessions were already waiting for that touch.
  */
-const BEGIN_WAITING_SESSIONS_IF_INPUT_WITHIN_LAST_MS = 3_000;
+const BEGIN_WAITING_SESSIONS_IF_TOUCHED_BEFORE_OTHER_DISCONNECTED_WITHIN_MS = 3_000;
 /**
  * When the gateway reports that the user's other device has disconnected, this device counts as in use if the user touched it at most this
  * long before. The limit is longer if new encryption sessions were already waiting for that touch.
  */
-const MAX_INPUT_AGE_TO_REPLACE_DISCONNECTED_DEVICE_MS = 500;
+const DEVICE_ACTIVE_IF_TOUCHED_BEFORE_OTHER_DISCONNECTED_WITHIN_MS = 500;
 /** If the user has not touched this device for this long, they may have changed something on their other device meanwhile. */
 const SYNC_ACCOUNT_AFTER_USER_WAS_AWAY_FOR_MS = 60_000;
 /**
@@ -174,7 +174,9 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
         touchedMs <
         Math.max(
           silentMs,
-          isAwaited ? BEGIN_WAITING_SESSIONS_IF_INPUT_WITHIN_LAST_MS : MAX_INPUT_AGE_TO_REPLACE_DISCONNECTED_DEVICE_MS,
+          isAwaited
+            ? BEGIN_WAITING_SESSIONS_IF_TOUCHED_BEFORE_OTHER_DISCONNECTED_WITHIN_MS
+            : DEVICE_ACTIVE_IF_TOUCHED_BEFORE_OTHER_DISCONNECTED_WITHIN_MS,
         )
       )
         touched();

@@ -94,7 +94,9 @@ export function createStoredReceipts() {
     raise: (name: keyof typeof DUE_AND_SENT_RECEIPTS_STORAGE_KEYS, key: string, upTo: MessageId): void =>
       raiseAll(name, { [key]: upTo }),
 
-    /** Removes a person's entry from a list, unless it names a message after `upTo`. */
+    /**
+     * Removes a person's receipt from the list of those that have to be sent, or that were sent, unless it covers a message after `upTo`.
+     */
     removeUpTo(name: keyof typeof DUE_AND_SENT_RECEIPTS_STORAGE_KEYS, key: string, upTo: MessageId): void {
       const { [key]: due, ...others } = load(name);
       if (due !== undefined && due <= upTo) save(name, others);

@@ -8,7 +8,7 @@ import { trimLargestShares } from '../../foundation/trimLargestShares';
 import type { InboundDelivery } from '../../gateway/wire';
 import type { Standing } from '../contacts/standing';
 
-const DELETE_UNDECRYPTABLE_ENVELOPES_AT_GATEWAY_ABOVE_BYTES = 2_000_000;
+const MAX_BYTES_OF_UNDECRYPTABLE_ENVELOPES_KEPT_AT_GATEWAY = 2_000_000;
 /** Smaller envelopes count as this many bytes, because gateways also limit the number of envelopes. */
 const MIN_BYTES_COUNTED_PER_UNDECRYPTABLE_ENVELOPE = 1_000;
 /**
@@ -40,7 +40,7 @@ export function createUndecryptedEnvelopes(release: (deliveryIds: string[]) => v
       const size = Math.max(MIN_BYTES_COUNTED_PER_UNDECRYPTABLE_ENVELOPE, JSON.stringify(envelope).length);
       entries.push({ owner, deliveryId, size, isService: envelope.service === true });
       bytes += size;
-      if (bytes <= DELETE_UNDECRYPTABLE_ENVELOPES_AT_GATEWAY_ABOVE_BYTES) return;
+      if (bytes <= MAX_BYTES_OF_UNDECRYPTABLE_ENVELOPES_KEPT_AT_GATEWAY) return;
       // Let the gateway delete messages first, and signals last: a lost message is noticed and sent again, but a lost unsending or edit is
       // not.
       const inOrder = entries.toSorted((a, b) => Number(a.isService) - Number(b.isService));

@@ -108,6 +108,7 @@ function Preview({ file }: { file: File }) {
     setUrl(url);
     return () => URL.revokeObjectURL(url);
   }, [file]);
-  // Some browsers cannot show every picture format that phones use, such as HEIC. Such a photo gets no preview.
+  // If the browser cannot show the format of a photo, such as HEIC, the editor has no preview of it. Publishing the post then fails with an
+  // error.
   return url && isShown && <img src={url} alt={file.name} onError={() => setShown(false)} />;
 }

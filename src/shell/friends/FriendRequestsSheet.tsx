@@ -58,7 +58,7 @@ export function FriendRequestsSheet({ onClose, ...about }: Props) {
   );
 }
 
-/** Closes the sheet when the last friend request in it was answered or withdrawn. */
+/** Closes the sheet when no friend request is left in it, neither a received nor a sent one. */
 function Settled() {
   const close = useCloseLayer();
   useEffect(close, [close]);

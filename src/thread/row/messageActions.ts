@@ -308,7 +308,7 @@ export function createMessageActions(deps: Deps) {
         const messages = messagesOf(store.get().conversations, did);
         return typeof message === 'number' ? messages.find(({ id }) => id === message) : findMessage(messages, message);
       };
-      // If the message is missing, another tab may have stored it a moment ago. `save` also loads what other tabs have stored.
+      // If the message to jump to is missing, another tab may have stored it a moment ago. `save` also loads what other tabs have stored.
       if (!find()) await services.stateSaver.save();
       const found = find();
       if (!sameDid(store.get().activeContactDid, did)) return;

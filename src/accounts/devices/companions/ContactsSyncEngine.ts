@@ -22,7 +22,7 @@ export type ContactSyncOutcome = {
   result:
     | {
         applied: false;
-        reason: (typeof SIMULATED_CONTACT_SYNC_REFUSAL_REASONS)[keyof typeof SIMULATED_CONTACT_SYNC_REFUSAL_REASONS];
+        reason: (typeof REASONS_FOR_REFUSING_CONTACTS_OF_SIMULATED_DEVICE)[keyof typeof REASONS_FOR_REFUSING_CONTACTS_OF_SIMULATED_DEVICE];
       }
     | { applied: true; action: ContactSyncRecord['action']; updatedCount: number; ignoredCount: number };
   updatedContacts: readonly Contact[];
@@ -34,7 +34,7 @@ const SIMULATED_CONTACT_SYNC_RECORD_ID_PREFIXES = {
   batch_snapshot: 'sync_ct_snap_',
 } as const;
 
-const SIMULATED_CONTACT_SYNC_REFUSAL_REASONS = {
+const REASONS_FOR_REFUSING_CONTACTS_OF_SIMULATED_DEVICE = {
   own: 'self_reflection',
   revoked: 'revoked_device',
   forged: 'invalid_signature',
@@ -77,7 +77,7 @@ export class ContactsSyncEngine extends SyncEngine<ContactSyncRecord> {
     const doubt = this.doubtAbout(record, secret);
     if (doubt)
       return {
-        result: { applied: false, reason: SIMULATED_CONTACT_SYNC_REFUSAL_REASONS[doubt] },
+        result: { applied: false, reason: REASONS_FOR_REFUSING_CONTACTS_OF_SIMULATED_DEVICE[doubt] },
         updatedContacts: localContacts,
       };
     this.localLamportClock = Math.max(this.localLamportClock, lamportClock) + 1;

@@ -42,7 +42,7 @@ export type WhiteboardSyncMessage = { chatId: GroupId } & (
 /** The most points of one stroke. A data channel refuses messages of 262,144 bytes, and each point takes about 40. */
 export const SPLIT_WHITEBOARD_STROKES_AFTER_POINTS = 5_000;
 const WHITEBOARD_STROKE_ID_CUT_TO_LENGTH = 64;
-const MAX_WHITEBOARD_STROKE_WIDTH_PX = 64;
+const MAX_RECEIVED_WHITEBOARD_STROKE_WIDTH_PX = 64;
 const HEX_COLOR_PATTERN = /^#(?:[0-9a-f]{3}|[0-9a-f]{6})$/i;
 
 /** Reads a message from a participant of the meeting of `chatId`. Returns null if it is invalid or claims to be from somebody else. */
@@ -70,7 +70,7 @@ function readStroke(fields: Fields, authorDid: Did): WhiteboardStroke | null {
   const id = readFilledText(fields.id, WHITEBOARD_STROKE_ID_CUT_TO_LENGTH);
   const tool = readOneOf(fields.tool ?? 'pen', WHITEBOARD_TOOLS);
   const color = readText(fields.color);
-  const size = numberInRange(fields.size, 0, MAX_WHITEBOARD_STROKE_WIDTH_PX);
+  const size = numberInRange(fields.size, 0, MAX_RECEIVED_WHITEBOARD_STROKE_WIDTH_PX);
   const points = readList(fields.points, SPLIT_WHITEBOARD_STROKES_AFTER_POINTS, readPoint);
   if (!id || !tool || !color || !HEX_COLOR_PATTERN.test(color) || !size) return null;
   // A stroke with an invalid point is refused, because leaving out the point would change its shape.
