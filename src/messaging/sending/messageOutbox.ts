@@ -36,8 +36,8 @@ export const SCHEDULED_MESSAGES_KEY = 'halvex_scheduled_messages_v1';
 
 export type OutboxFlushResult = { sent: number; failed: number };
 
-/** Stores a new outbox entry. Resolves with null if the message was unsent or deleted meanwhile. */
-type StoreEntry = (job: NewJob<MessageOutboxEntry>) => Promise<MessageOutboxEntry | null>;
+/** The queues in which a message waits for its upload or its time before it is moved to the outbox. */
+type WaitingQueueKey = typeof MEDIA_OUTBOX_KEY | typeof SCHEDULED_MESSAGES_KEY;
 
 type Deps = QueueDeps & {
   store: Store;
@@ -83,24 +83,28 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       ?.askAgain(did)
       .catch((error) => console.warn('[MessageOutbox] groups have not asked again', error));
 
+  /** Stores a new outbox entry. Resolves with null if the message was unsent or deleted while it waited in another queue. */
+  const storeEntry = (job: NewJob<MessageOutboxEntry>, movedFrom?: WaitingQueueKey) =>
+    movedFrom ? queue.takeOver(job, movedFrom) : queue.enqueue(job);
+
   /** A channel contains the user's own notes, which nobody else gets. So they count as sent once they are stored. */
-  async function storeInChannel(job: NewJob<MessageOutboxEntry>, storeEntry: StoreEntry): Promise<SendResult> {
-    const entry = await storeEntry(job);
+  async function storeInChannel(job: NewJob<MessageOutboxEntry>, movedFrom?: WaitingQueueKey): Promise<SendResult> {
+    const entry = await storeEntry(job, movedFrom);
     answers.showStatus(job, 'sent');
     if (entry) await answers.removeOnceStored(entry, now());
     return { outcome: 'sent' };
   }
 
   /** Stores a new outbox entry and sends it after those that already wait in its conversation. */
-  async function storeAndSend(job: NewJob<MessageOutboxEntry>, storeEntry: StoreEntry): Promise<SendResult> {
+  async function storeAndSend(job: NewJob<MessageOutboxEntry>, movedFrom?: WaitingQueueKey): Promise<SendResult> {
     // Also store the conversation before anything is sent. So every message that is sent is in the user's own history, even if the page
     // is closed now.
     const isSignal = job.notify === false;
-    const storing = isSignal ? services.stateSaver.storeFirst(() => storeEntry(job)) : storeEntry(job);
+    const storing = isSignal ? services.stateSaver.storeFirst(() => storeEntry(job)) : storeEntry(job, movedFrom);
     const stored = Promise.all([storing, services.stateSaver.save()]);
     // A message may fail immediately only if the user has just written it. After an upload or at a scheduled time, the user may not be
     // there to try again, so the message waits.
-    const own = entrySender.noteNewMessage(job.id, stored, !job.isGroup && !isSignal && storeEntry === queue.enqueue);
+    const own = entrySender.noteNewMessage(job.id, stored, !job.isGroup && !isSignal && !movedFrom);
     const [entry] = await stored;
     // The message was unsent or deleted meanwhile, so there is nothing to send.
     if (!entry) return { outcome: 'sent' };
@@ -119,17 +123,17 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     return { outcome: 'parked' };
   }
 
-  async function sendEntry(given: NewEntry, storeEntry: StoreEntry): Promise<SendResult> {
+  async function sendEntry(given: NewEntry, movedFrom?: WaitingQueueKey): Promise<SendResult> {
     const job = newEntry(given);
     try {
-      if (isChannelDid(job.conversationId)) return await storeInChannel(job, storeEntry);
-      const result = await storeAndSend(job, storeEntry);
+      if (isChannelDid(job.conversationId)) return await storeInChannel(job, movedFrom);
+      const result = await storeAndSend(job, movedFrom);
       if (result.outcome === 'parked') void wakeWhenDue();
       return result;
     } catch (error) {
       // The disk is full. Store the signal once there is room. Its effect on this device is stored then, too.
       if (job.notify === false) services.stateSaver.onSaved(() => void wakeWhenDue());
-      if (job.notify === false || storeEntry !== queue.enqueue) return { outcome: 'parked', error };
+      if (job.notify === false || movedFrom) return { outcome: 'parked', error };
       await queue.dequeue(job.id).catch(() => undefined);
       answers.showStatus(job, 'failed');
       return { outcome: 'failed', error };
@@ -220,15 +224,13 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       (await getWaiting()).filter((entry) => entry.notify !== false && !(isReady() && entrySender.isSending(entry.id))),
 
     /** Stores a new message and tries to send it immediately. It fails instead of waiting if its reader has no keys. */
-    sendNew: (job: NewEntry): Promise<SendResult> => sendEntry(job, queue.enqueue),
+    sendNew: (job: NewEntry): Promise<SendResult> => sendEntry(job),
 
     /** Sends a message whose file was uploaded. Moves the message from the queue of uploads to this outbox. */
-    sendUploaded: (job: NewEntry): Promise<SendResult> =>
-      sendEntry(job, (job) => queue.takeOver(job, MEDIA_OUTBOX_KEY)).finally(wakeWhenDue),
+    sendUploaded: (job: NewEntry): Promise<SendResult> => sendEntry(job, MEDIA_OUTBOX_KEY).finally(wakeWhenDue),
 
     /** Sends a scheduled message whose time has come. Moves the message from the queue of scheduled messages to this outbox. */
-    sendScheduled: (job: NewEntry): Promise<SendResult> =>
-      sendEntry(job, (job) => queue.takeOver(job, SCHEDULED_MESSAGES_KEY)),
+    sendScheduled: (job: NewEntry): Promise<SendResult> => sendEntry(job, SCHEDULED_MESSAGES_KEY),
 
     ...user,
 
