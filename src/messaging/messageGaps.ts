@@ -145,12 +145,13 @@ export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMes
 }
 
 /**
- * The messages that were sent after all of these, in the present encryption session. Usually these are the ones with higher ids, but a photo
- * that took long to upload, or a message that failed and was sent again, keeps its id.
+ * The messages that were sent after all of these. Usually these are the ones with higher ids, but a message that failed keeps its id when the
+ * user sends it again.
  */
 export function idsSentAfter(did: Did, ids: readonly MessageId[]): readonly MessageId[] {
   const left = readSentIds(did);
-  return left.slice(left.findLastIndex((id) => ids.includes(id)) + 1);
+  const last = left.findLastIndex((id) => ids.includes(id));
+  return last < 0 ? [] : left.slice(last + 1);
 }
 
 /** Whether any tab has already encrypted this message in the present encryption session. */

@@ -3,7 +3,7 @@ import { stubPage } from '../../device/testing/stubPage';
 import type { AppState } from '../../foundation/app';
 import type { Did } from '../../foundation/records';
 import { encodeExpireControl, encodePeerOfflineControl, parseControlMessage } from '../../protocol/controlMessage';
-import type { ReceiptExceptions } from '../../protocol/controls/messageControls';
+import { changeRows } from '../changeRows';
 import { setOutgoingStatus } from '../conversations';
 import { createMessageClock } from '../messageClock';
 import { previousMessageId } from '../messageGaps';
@@ -51,7 +51,10 @@ function open(state: Partial<AppState> = {}) {
       otherDevice: onlyDevice,
       messageOutbox: { sendMissing: async () => {} },
       receipts: { closeGaps: () => {} },
-      stateSaver: { reread: async () => {} },
+      stateSaver: {
+        reread: async () => {},
+        changeMessages: (changes) => store.set('conversations', (all) => changeRows(all, changes)),
+      },
     },
     now: Date.now,
     nextMessageId: createMessageClock(Date.now),
@@ -65,25 +68,39 @@ function open(state: Partial<AppState> = {}) {
   return { store, sent, signals, sentKinds };
 }
 
-test('a message that is sent after ones with higher ids counts as delivered when it has arrived, and as read when its reader has seen it', () => {
-  const rows = [1, 2].map((id) => message(T + id, '', { isSelf: true, status: 'sent' }));
-  const { store, signals } = open({ conversations: { [BEA]: rows, [GROUP_DID]: rows } });
-  // A photo that took long to upload is sent this late, or a message that failed and was sent again.
-  for (const did of [BEA, GROUP_DID]) for (const id of [T + 2, T + 1]) previousMessageId(did, id, []);
-  const statusesAfter = (exceptions?: ReceiptExceptions) => {
-    for (const group of [undefined, GROUP_DID]) signals.applyPeerReceipt(BEA, T + 2, group, exceptions);
-    return [BEA, GROUP_DID].map((did) => store.get().conversations[did]!.map(({ status }) => status));
-  };
-  expect(statusesAfter()).toEqual([
-    ['sent', 'read'],
-    ['sent', 'read'],
-  ]);
-  expect(statusesAfter({ latest: T + 1, stretches: [[T, T + 1]] })).toEqual([
+test('a photo that arrives after later messages were read counts as read only when its reader has seen it', () => {
+  const [photo, text] = [1, 2].map((id) => message(T + id, '', { isSelf: true, status: 'sent' }));
+  const { store, signals } = open({ conversations: { [BEA]: [photo!, text!], [GROUP_DID]: [photo!, text!] } });
+  const said = () => [BEA, GROUP_DID].map((did) => store.get().conversations[did]!.map(({ status }) => status));
+  for (const group of [undefined, GROUP_DID]) signals.applyPeerReceipt(BEA, T + 2, group);
+  const unseen = { stretches: [[T, T + 1] as const] };
+  for (const group of [undefined, GROUP_DID]) signals.applyPeerReceipt(BEA, T + 2, group, unseen);
+  expect(said()).toEqual([
     ['delivered', 'read'],
     ['sent', 'read'],
   ]);
-  expect(statusesAfter({ latest: T + 1 })).toEqual([
+  for (const group of [undefined, GROUP_DID]) signals.applyPeerReceipt(BEA, T + 2, group);
+  expect(said()).toEqual([
     ['read', 'read'],
+    ['read', 'read'],
+  ]);
+});
+
+test('a message that failed and was sent again after later ones counts as delivered or read only once its reader has it', () => {
+  const rows = [1, 2].map((id) => message(T + id, '', { isSelf: true, status: 'sent' }));
+  const { store, signals } = open({ conversations: { [BEA]: rows, [GROUP_DID]: rows } });
+  const statuses = () => [BEA, GROUP_DID].map((did) => store.get().conversations[did]!.map(({ status }) => status));
+  for (const did of [BEA, GROUP_DID]) for (const id of [T + 2, T + 1]) previousMessageId(did, id, []);
+  signals.applyPeerDelivered(BEA, T + 2);
+  signals.applyPeerReceipt(BEA, T + 2, GROUP_DID);
+  expect(statuses()).toEqual([
+    ['sent', 'delivered'],
+    ['sent', 'read'],
+  ]);
+  signals.applyPeerDelivered(BEA, T + 2, { latest: T + 1 });
+  signals.applyPeerReceipt(BEA, T + 2, GROUP_DID, { latest: T + 1 });
+  expect(statuses()).toEqual([
+    ['delivered', 'delivered'],
     ['read', 'read'],
   ]);
 });

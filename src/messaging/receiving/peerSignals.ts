@@ -3,11 +3,12 @@
  * own receipts are sent by `receipts`, and names and photos are exchanged by `profileSignals`.
  */
 import type { Store } from '../../foundation/app';
-import { includesDid, normalizeDid } from '../../foundation/did';
+import { includesDid, normalizeDid, withoutDid } from '../../foundation/did';
 import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
 import { encodeExpireControl, encodeGapClosedControl, encodeTypingControl } from '../../protocol/controlMessage';
 import { type Gap, isInGap, type ReceiptExceptions } from '../../protocol/controls/messageControls';
 import { absencesFrom } from '../absences';
+import type { RowChange } from '../changeRows';
 import { findContact, takesSignals, updateContact } from '../contactList';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { messagesOf, updateMessages } from '../conversations';
@@ -38,7 +39,7 @@ type Deps = {
     otherDevice: Pick<OtherDevice, 'mayTell'>;
     messageOutbox: Pick<MessageOutbox, 'sendMissing'>;
     receipts: Pick<Receipts, 'closeGaps'>;
-    stateSaver: Pick<StateSaver, 'reread'>;
+    stateSaver: Pick<StateSaver, 'reread' | 'changeMessages'>;
   };
   now(): number;
   nextMessageId(): MessageId;
@@ -150,6 +151,26 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     if (text) await services.sendControl(peerDid, text);
   }
 
+  /**
+   * Marks messages as unread again that a receipt has covered by mistake. A receipt covers all earlier ids, but a photo can be sent after
+   * messages with later ids were read. So the reader's app now lists the messages that the reader has not seen.
+   */
+  function takeBackRead(peerDid: Did, isUnseen: (message: ChatMessage) => boolean, groupId?: GroupId) {
+    if (!store.get().isCryptoLeader) return;
+    const did = groupId ?? peerDid;
+    const unseen = messagesOf(store.get().conversations, did).filter((row) => row.isSelf && isUnseen(row));
+    const changes = unseen.flatMap(({ id, status, reported, readByDids }): RowChange[] => {
+      if (groupId && includesDid(readByDids, peerDid)) {
+        const others = withoutDid(readByDids, peerDid);
+        const nobody = { readByDids: undefined, status: 'sent', reported: undefined } as const;
+        return [{ did, id, to: others.length ? { readByDids: others } : nobody }];
+      }
+      if (groupId || (status !== 'read' && reported !== 'read')) return [];
+      return [{ did, id, to: status === 'read' ? { status: 'delivered' } : { reported: 'delivered' } }];
+    });
+    if (changes.length) services.stateSaver.changeMessages(changes);
+  }
+
   function sendMissingMessages(peerDid: Did, missing: readonly Gap[] | undefined, groupId?: GroupId) {
     if (!missing?.length || !store.get().isCryptoLeader || !services.presenceGuard.mayAnswer(peerDid)) return;
     void services.messageOutbox.sendMissing(peerDid, missing, groupId);
@@ -189,6 +210,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       store.set('conversations', (all) =>
         updateMessages(all, groupId ?? peerDid, (messages) => changeEach(messages, markRead)),
       );
+      if (unseen?.length || stretches?.length) takeBackRead(peerDid, isNamed, groupId);
       sendMissingMessages(peerDid, missing, groupId);
     },
 

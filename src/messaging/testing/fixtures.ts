@@ -72,7 +72,7 @@ export const ownSignals = (store: Store): SignalTarget['services'] => ({
       otherDevice: onlyDevice,
       messageOutbox: { sendMissing: async () => {} },
       receipts: { closeGaps: () => {} },
-      stateSaver: { reread: async () => {} },
+      stateSaver: { reread: async () => {}, changeMessages: () => {} },
     },
     now: Date.now,
     nextMessageId: () => T,
