@@ -145,8 +145,8 @@ export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMes
 }
 
 /**
- * The messages that were sent after all of these. Usually these are the ones with higher ids, but a photo that took long to upload and a
- * message that failed keep their ids. Empty if none of the given messages was sent in the present encryption session.
+ * The messages that were sent after all of these. Usually these are the ones with higher ids, but a message that failed keeps its id when the
+ * user sends it again.
  */
 export function idsSentAfter(did: Did, ids: readonly MessageId[]): readonly MessageId[] {
   const left = readSentIds(did);

@@ -152,9 +152,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   }
 
   /**
-   * Marks messages as unread again that a receipt has covered by mistake. That can happen to a photo that was sent after messages with
-   * higher ids, if this app has forgotten in which order it sent them, because a new encryption session has begun. The reader's app lists
-   * such messages as unseen.
+   * Marks messages as unread again that a receipt has covered by mistake. A receipt covers all earlier ids, but a photo can be sent after
+   * messages with later ids were read. So the reader's app now lists the messages that the reader has not seen.
    */
   function takeBackRead(peerDid: Did, isUnseen: (message: ChatMessage) => boolean, groupId?: GroupId) {
     if (!store.get().isCryptoLeader) return;
