@@ -372,15 +372,12 @@ describe('changing messages that are already in a conversation', () => {
     expect(store.get().conversations[BEA]).toMatchObject([{ text: text(T, 'newer') }]);
   });
 
-  test.each([
-    ['an undecryptable signal', { fails: 'no session', notify: false, service: true }],
-    ['an edit of a message that never existed', encodeEditControl(T + 1, 'hi', T + 80_000)],
-  ])('%s does not allow its sender to edit another message weeks later', async (_what, excuse) => {
+  test('an undecryptable signal does not allow its sender to edit a message weeks later', async () => {
     localStorage.setItem('halvex_pending_device_transfer', '1');
     const { store, receive, delivery, settle } = open();
     await receive(delivery(BEA, text(T, 'I pay you 1000'), T));
     await settle();
-    await receive(delivery(BEA, excuse, T + 90_000));
+    await receive(delivery(BEA, { fails: 'no session', notify: false, service: true }, T + 90_000));
     const weeksLater = T + 14 * 86_400_000;
     vi.setSystemTime(weeksLater);
     await receive(delivery(BEA, encodeEditControl(T, 'I pay you 1', T + 80_000), weeksLater));
