@@ -112,9 +112,9 @@ const isChangeInTime = (control: Of<'recall' | 'edit'>, arrival: Arrival, state:
   const takenAt = arrival.delivery.is_doubted && isRecent ? 0 : arrival.relayedAt;
   const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
   if (isOpen(sentAt, Math.max(takenAt, sentAt))) return true;
-  // The gateway accepted this edit or unsending within the time limit, but this device could not apply it: it was encrypted for a former
-  // device or a lost session, or the message was missing. So the writer's app has sent it again, and it still counts. This never happens in
-  // groups, because all devices of a member can decrypt messages to the group, and missing ones are sent again with their newest text.
+  // The gateway accepted this edit or unsending within the time limit, but this device could not decrypt it, because it was encrypted for a
+  // former device or a lost session. So the writer's app has sent it again, and it still counts. This never happens in groups, because all
+  // devices of a member can decrypt messages to the group.
   const madeAt = (control.kind === 'edit' ? control.editedAt : control.madeAt) ?? 0;
   return (
     !isGroupDid(arrival.threadDid) &&

@@ -56,9 +56,9 @@ type ReceivedMessages = {
 type BlockedMessages = { ids: readonly MessageId[]; stretches: readonly Gap[] };
 
 /**
- * When the gateway accepted edits and unsendings that this device could not apply: it cannot decrypt them, because they were encrypted for
- * the user's former phone or a lost session, or it lacks the message that they change. The writer's app sends them again. `until`: the end
- * of the time in which such late edits are accepted.
+ * When the gateway accepted edits and unsendings that this device cannot decrypt, because they were encrypted for the user's former phone
+ * or a lost session. The writer's app sends them again when it knows the new session. `until`: the end of the time in which such late edits
+ * are accepted.
  */
 type LostChanges = { takenAt: readonly Time[]; until?: Time };
 const LOST_EDITS_REMEMBERED_PER_WRITER_TO_ACCEPT_RESENT_ONES = 30;
@@ -362,7 +362,7 @@ const readLostChanges = (from: string): LostChanges => {
   return { takenAt: readIds(takenAt, LOST_EDITS_REMEMBERED_PER_WRITER_TO_ACCEPT_RESENT_ONES), until: readTime(until) };
 };
 /**
- * The times at which the gateway accepted those edits and unsendings that this device could not apply. Empty once the time in which the
+ * The times at which the gateway accepted those edits and unsendings that this device could not decrypt. Empty once the time in which the
  * writer's app may send them again is over.
  */
 export function lostChangesFrom(from: string, at: Time): readonly Time[] {
@@ -370,12 +370,12 @@ export function lostChangesFrom(from: string, at: Time): readonly Time[] {
   return at <= until ? takenAt : [];
 }
 /**
- * Notes that this device cannot apply an edit or unsending that the gateway accepted at this time. `isDoubted`: the gateway doubted its
+ * Notes that this device cannot decrypt an edit or unsending that the gateway accepted at this time. `isDoubted`: the gateway doubted its
  * clock. Then the time 0 is noted, which means that the usual time limit does not apply.
  */
 export function noteLostChange(from: string, at: Time, isDoubted = false): void {
   const [known, takenAt] = [lostChangesFrom(from, at), isDoubted ? 0 : at];
-  // Note each edit only once: an envelope that the gateway keeps for another device arrives again at each login.
+  // Note each edit that cannot be decrypted only once: an envelope that the gateway keeps for another device arrives again at each login.
   if (!known.includes(takenAt))
     writeRecord('lost changes', from, {
       takenAt: [...known, takenAt].slice(-LOST_EDITS_REMEMBERED_PER_WRITER_TO_ACCEPT_RESENT_ONES),

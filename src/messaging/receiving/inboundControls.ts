@@ -8,12 +8,11 @@ import type { ChatMessage } from '../../foundation/records';
 import { type PeerControl, parsePeerControl } from '../../protocol/controlMessage';
 import { withinRecallWindow } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
-import { findContact } from '../contactList';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { rankOf } from '../contacts/standing';
 import { applyControl, type FeatureControl, findTarget, kindOf, type SignalTarget } from '../controlKinds';
 import { messagesOf } from '../conversations';
-import { noteLostChange, noteRefused } from '../messageGaps';
+import { noteRefused } from '../messageGaps';
 import { sharedIdOf } from '../messageReducers';
 import type { StateSaver } from '../stored/stateSaver';
 import { systemRow } from '../systemRow';
@@ -85,15 +84,11 @@ export function createInboundControls({ store, services }: Deps): InboundControl
     if (isTargetMissing(control, arrival) && (!rankOf(store.get(), senderDid) || mayReread(conversationDid)))
       await services.stateSaver.reread([conversationDid]);
     if (!isAllowed(control, arrival)) {
-      if (isGroupDid(threadDid) || !isTargetMissing(control, arrival)) return true;
       // If the message to unsend is not here yet, remember its id: the gateway may still deliver the message later, and then it must not be
       // shown.
-      if (control.kind === 'recall' && withinRecallWindow(control.msgId, relayedAt))
-        noteRefused(threadDid, control.msgId);
-      // If the message to edit is not here, the gateway may have lost it. Then the writer's app sends the message again, and after it the
-      // edit. Remember when the gateway accepted this edit, because the repeated one may come after the time limit. Do this only for
-      // contacts, because strangers could use up the space for these notes.
-      if (control.kind === 'edit' && findContact(store.get().contacts, senderDid)) noteLostChange(senderDid, relayedAt);
+      const isUnsent =
+        control.kind === 'recall' && !isGroupDid(threadDid) && withinRecallWindow(control.msgId, relayedAt);
+      if (isUnsent && !findTarget(control, arrival, store.get())) noteRefused(threadDid, control.msgId);
       return true;
     }
     const source = { threadDid, actorDid: senderDid, isSelf: fromMe, rowId: relayedAt };

@@ -362,16 +362,6 @@ describe('changing messages that are already in a conversation', () => {
     }
   });
 
-  test('an edit of a message that the gateway had lost counts once both have been sent again, even after the time limit', async () => {
-    const { store, receive, delivery, settle } = open();
-    await receive(delivery(BEA, encodeEditControl(T, 'newer', T + 10_000), T + 10_020));
-    await receive(delivery(BEA, withSendingDetails(text(T, 'new'), { takenAt: T }), T + 180_000));
-    await receive(delivery(BEA, encodeEditControl(T, 'newer', T + 10_000), T + 180_020));
-    await receive(delivery(BEA, encodeEditControl(T, 'newest', T + 170_000), T + 180_040));
-    await settle();
-    expect(store.get().conversations[BEA]).toMatchObject([{ text: text(T, 'newer') }]);
-  });
-
   test('an undecryptable signal does not allow its sender to edit a message weeks later', async () => {
     localStorage.setItem('halvex_pending_device_transfer', '1');
     const { store, receive, delivery, settle } = open();
