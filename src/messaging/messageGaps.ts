@@ -145,13 +145,12 @@ export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMes
 }
 
 /**
- * The messages that were sent after all of these. Usually these are the ones with higher ids, but a message that failed keeps its id when the
+ * The messages that were sent after this one. Usually these are the ones with higher ids, but a message that failed keeps its id when the
  * user sends it again.
  */
-export function idsSentAfter(did: Did, ids: readonly MessageId[]): readonly MessageId[] {
+export function idsSentAfter(did: Did, id: MessageId): readonly MessageId[] {
   const left = readSentIds(did);
-  const last = left.findLastIndex((id) => ids.includes(id));
-  return last < 0 ? [] : left.slice(last + 1);
+  return left.includes(id) ? left.slice(left.indexOf(id) + 1) : [];
 }
 
 /** Whether any tab has already encrypted this message in the present encryption session. */

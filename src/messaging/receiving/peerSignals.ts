@@ -50,7 +50,7 @@ type Deps = {
  * message that the reader had by then.
  */
 function coveredBy(did: Did, upTo: MessageId, { missing, latest = upTo }: ReceiptExceptions) {
-  const later = new Set(idsSentAfter(did, [upTo, latest]));
+  const later = new Set(idsSentAfter(did, latest));
   return (id: MessageId): boolean => id <= upTo && !isInGap(missing, id) && !later.has(id);
 }
 
