@@ -136,16 +136,16 @@ export const controlKinds = {
     },
     inGroups: false,
     waits: false,
-    changes({ upTo, groupId, ...exceptions }, { actorDid, isSelf }, { services }) {
-      if (!isSelf) services.peerSignals.applyPeerReceipt(actorDid, upTo, groupId, exceptions);
+    changes({ upTo, groupId, missing, unseen, stretches }, { actorDid, isSelf }, { services }) {
+      if (!isSelf) services.peerSignals.applyPeerReceipt(actorDid, upTo, groupId, { missing, unseen, stretches });
     },
   },
   delivered: {
     from: 'anybody',
     inGroups: false,
     waits: false,
-    changes({ upTo, ...exceptions }, { actorDid, isSelf }, { services }) {
-      if (!isSelf) services.peerSignals.applyPeerDelivered(actorDid, upTo, exceptions);
+    changes({ upTo, missing }, { actorDid, isSelf }, { services }) {
+      if (!isSelf) services.peerSignals.applyPeerDelivered(actorDid, upTo, missing);
     },
   },
   gap_closed: {

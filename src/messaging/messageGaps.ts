@@ -144,15 +144,6 @@ export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMes
   return before.findLast((one) => there.some((row) => sharedIdOf(row) === one));
 }
 
-/**
- * The messages that were sent after this one. Usually these are the ones with higher ids, but a message that failed keeps its id when the
- * user sends it again.
- */
-export function idsSentAfter(did: Did, id: MessageId): readonly MessageId[] {
-  const left = readSentIds(did);
-  return left.includes(id) ? left.slice(left.indexOf(id) + 1) : [];
-}
-
 /** Whether any tab has already encrypted this message in the present encryption session. */
 export const hasLeft = (did: Did, id: MessageId): boolean => readSentIds(did).includes(id);
 
@@ -224,8 +215,8 @@ function without([after, last]: Gap, id: MessageId, former: MessageId): readonly
 }
 
 /**
- * To be called when a received message is stored on the disk, so that closing the page can no longer lose it. Returns true if its writer
- * needs a new receipt, because the message was missing, or arrived after later ones.
+ * To be called when a received message is stored on the disk, so that closing the page can no longer lose it. Returns true if it was one of
+ * the missing messages.
  */
 export function noteStored(from: string, id: MessageId, former: MessageId | undefined): boolean {
   const came = readReceived(from);
@@ -235,7 +226,7 @@ export function noteStored(from: string, id: MessageId, former: MessageId | unde
   const gaps = isNews ? came.gaps.flatMap((gap) => (isInGap([gap], id) ? without(gap, id, former) : [gap])) : came.gaps;
   const maybeLost = came.maybeLost.filter((one) => one !== id);
   if (isNews || maybeLost.length < came.maybeLost.length) writeRecord('came', from, { ...came, maybeLost, gaps });
-  return isNews || latestLateMessage(from, Math.max(...came.known)) === id;
+  return isNews;
 }
 
 /**
@@ -342,13 +333,6 @@ export function forgetUnseen(from: string, upTo: MessageId): boolean {
   if (left.length) writeRecord('unseen', from, left);
   else removeLocal(nameOf('unseen', from));
   return true;
-}
-
-/** The message that arrived last of those that were written before `upTo`, but arrived after it. */
-export function latestLateMessage(from: string, upTo: MessageId): MessageId | undefined {
-  const { known, maybeLost } = readReceived(from);
-  const later = known.includes(upTo) ? known.slice(known.indexOf(upTo)) : [];
-  return later.findLast((id) => id < upTo && !maybeLost.includes(id));
 }
 
 export const missingFrom = (from: string, upTo: MessageId): readonly Gap[] =>

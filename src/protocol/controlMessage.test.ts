@@ -55,9 +55,9 @@ const written: [text: string, json: string, record: ControlMessage][] = [
     { kind: 'receipt', upTo: 12, groupId: group },
   ],
   [
-    encodeDeliveredControl(12.7, { missing: [[3, 9]], latest: 8 }),
-    '{"k":"delivered","upTo":12,"m":[[3,9]],"l":8}',
-    { kind: 'delivered', upTo: 12, missing: [[3, 9]], latest: 8 },
+    encodeDeliveredControl(12.7, [[3, 9]]),
+    '{"k":"delivered","upTo":12,"m":[[3,9]]}',
+    { kind: 'delivered', upTo: 12, missing: [[3, 9]] },
   ],
   [encodeTypingControl(true), '{"k":"typing","active":true}', { kind: 'typing', active: true }],
   [

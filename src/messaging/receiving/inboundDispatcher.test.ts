@@ -641,7 +641,7 @@ test.each([
   ['not open any more', { inThread: false, activeContactDid: BEA }, encodeDeliveredControl(T + 2)],
 ])('several messages that arrive together get one receipt (their conversation is %s)', async (_how, view, answer) => {
   const { receive, delivery, settle, sent, saveToDisk } = open(view);
-  for (const id of [T, T + 1, T + 2]) void receive(delivery(BEA, text(id, `${id}`)));
+  for (const id of [T, T + 2, T + 1]) void receive(delivery(BEA, text(id, `${id}`)));
   await settle();
   saveToDisk();
   await settle();

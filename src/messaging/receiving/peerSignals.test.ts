@@ -6,7 +6,6 @@ import { encodeExpireControl, encodePeerOfflineControl, parseControlMessage } fr
 import { changeRows } from '../changeRows';
 import { setOutgoingStatus } from '../conversations';
 import { createMessageClock } from '../messageClock';
-import { previousMessageId } from '../messageGaps';
 import {
   BEA,
   CAL,
@@ -82,25 +81,6 @@ test('a photo that arrives after later messages were read counts as read only wh
   for (const group of [undefined, GROUP_DID]) signals.applyPeerReceipt(BEA, T + 2, group);
   expect(said()).toEqual([
     ['read', 'read'],
-    ['read', 'read'],
-  ]);
-});
-
-test('a message that failed and was sent again after later ones counts as delivered or read only once its reader has it', () => {
-  const rows = [1, 2].map((id) => message(T + id, '', { isSelf: true, status: 'sent' }));
-  const { store, signals } = open({ conversations: { [BEA]: rows, [GROUP_DID]: rows } });
-  const statuses = () => [BEA, GROUP_DID].map((did) => store.get().conversations[did]!.map(({ status }) => status));
-  for (const did of [BEA, GROUP_DID]) for (const id of [T + 2, T + 1]) previousMessageId(did, id, []);
-  signals.applyPeerDelivered(BEA, T + 2);
-  signals.applyPeerReceipt(BEA, T + 2, GROUP_DID);
-  expect(statuses()).toEqual([
-    ['sent', 'delivered'],
-    ['sent', 'read'],
-  ]);
-  signals.applyPeerDelivered(BEA, T + 2, { latest: T + 1 });
-  signals.applyPeerReceipt(BEA, T + 2, GROUP_DID, { latest: T + 1 });
-  expect(statuses()).toEqual([
-    ['delivered', 'delivered'],
     ['read', 'read'],
   ]);
 });

@@ -12,7 +12,6 @@ import type { RowChange } from '../changeRows';
 import { findContact, takesSignals, updateContact } from '../contactList';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { messagesOf, updateMessages } from '../conversations';
-import { idsSentAfter } from '../messageGaps';
 import { isOfflineNotice, sharedIdOf } from '../messageReducers';
 import { advanceStatus } from '../messageStatus';
 import { answerToGaps } from '../messagesToResend';
@@ -46,21 +45,17 @@ type Deps = {
 };
 
 /**
- * Which of the user's messages a receipt covers: all up to `upTo`, except those that are missing, and those that were sent after the latest
- * message that the reader had by then.
+ * Applies a receipt to one message. A receipt covers all messages up to `upTo`, but only the message with this id has arrived for certain.
+ * If the gateway has not confirmed an earlier one yet, the receipt is noted in `reported` until then.
  */
-function coveredBy(did: Did, upTo: MessageId, { missing, latest = upTo }: ReceiptExceptions) {
-  const later = new Set(idsSentAfter(did, latest));
-  return (id: MessageId): boolean => id <= upTo && !isInGap(missing, id) && !later.has(id);
-}
-
-/**
- * Applies a receipt to one message that it covers. Only the message with the id `upTo` has arrived for certain. If the gateway has not
- * confirmed an earlier one yet, the receipt is noted in `reported` until then.
- */
-function withReceipt(message: ChatMessage, upTo: MessageId, status: 'delivered' | 'read'): ChatMessage {
+function withReceipt(
+  message: ChatMessage,
+  { upTo, missing }: { upTo: MessageId; missing?: readonly Gap[] },
+  status: 'delivered' | 'read',
+): ChatMessage {
   const id = sharedIdOf(message);
-  if (!message.isSelf || (message.status === 'failed' && id !== upTo)) return message;
+  if (!message.isSelf || id > upTo || isInGap(missing, id) || (message.status === 'failed' && id !== upTo))
+    return message;
   // If the user unsent this message while it was being sent, ignore the receipt: receipts also cover earlier messages that never arrived.
   // The gateway's answer will say whether this one did.
   if (message.status === 'sending' && message.recalled && id !== upTo) return message;
@@ -187,24 +182,27 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
      * Applies a "read" receipt: the person has read the user's messages up to `upTo`, either in the given group or in the chat with that
      * person.
      */
-    applyPeerReceipt(peerDid: Did, upTo: MessageId, groupId?: GroupId, exceptions: ReceiptExceptions = {}): void {
-      const { missing, unseen, stretches } = exceptions;
-      const isCovered = coveredBy(groupId ?? peerDid, upTo, exceptions);
+    applyPeerReceipt(
+      peerDid: Did,
+      upTo: MessageId,
+      groupId?: GroupId,
+      { missing, unseen, stretches }: ReceiptExceptions = {},
+    ): void {
       const isNamed = (message: ChatMessage) =>
         (unseen?.includes(sharedIdOf(message)) ?? false) || isInGap(stretches, sharedIdOf(message));
       const absences = groupId && absencesFrom(messagesOf(store.get().conversations, groupId))(peerDid);
       const markRead = (message: ChatMessage): ChatMessage => {
         const id = sharedIdOf(message);
-        if (!isCovered(id)) return message;
         // Skip messages that were written while this person was not in the group. The only exception is the message that the receipt
         // names: it waited until the person had joined, and was sent to them.
         if (absences && id !== upTo && isInGap(absences, message.id)) return message;
         const isUnseen = isNamed(message);
         // In groups there are no "delivered" receipts, so the status of a message that this person has not seen does not change.
         if (groupId && isUnseen) return message;
-        const read = withReceipt(message, upTo, isUnseen ? 'delivered' : 'read');
+        const read = withReceipt(message, { upTo, missing }, isUnseen ? 'delivered' : 'read');
         const isRead = read.status === 'read' || read.reported === 'read';
-        if (!groupId || !isRead || includesDid(read.readByDids, peerDid)) return read;
+        if (!groupId || !isRead || id > upTo || isInGap(missing, id)) return read;
+        if (includesDid(read.readByDids, peerDid)) return read;
         return { ...read, readByDids: [...(read.readByDids ?? []), normalizeDid(peerDid)] };
       };
       store.set('conversations', (all) =>
@@ -214,14 +212,12 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       sendMissingMessages(peerDid, missing, groupId);
     },
 
-    applyPeerDelivered(peerDid: Did, upTo: MessageId, exceptions: ReceiptExceptions = {}): void {
-      const isCovered = coveredBy(peerDid, upTo, exceptions);
-      const markDelivered = (message: ChatMessage) =>
-        isCovered(sharedIdOf(message)) ? withReceipt(message, upTo, 'delivered') : message;
+    applyPeerDelivered(peerDid: Did, upTo: MessageId, missing?: readonly Gap[]): void {
+      const markDelivered = (message: ChatMessage) => withReceipt(message, { upTo, missing }, 'delivered');
       store.set('conversations', (all) =>
         updateMessages(all, peerDid, (messages) => changeEach(messages, markDelivered)),
       );
-      sendMissingMessages(peerDid, exceptions.missing);
+      sendMissingMessages(peerDid, missing);
     },
 
     /**

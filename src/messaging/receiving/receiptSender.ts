@@ -7,7 +7,7 @@ import type { Did, MessageId } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
 import type { ReceiptExceptions } from '../../protocol/controls/messageControls';
 import { isBlocked } from '../contacts/blocklist';
-import { latestLateMessage, missingFrom, readReceiptKey, refusedFrom, unseenFrom } from '../messageGaps';
+import { missingFrom, readReceiptKey, refusedFrom, unseenFrom } from '../messageGaps';
 import type { SendControl } from '../sending/sendControl';
 import { isConnected, type Session } from '../session';
 import { createMissedMembers } from './missedMembers';
@@ -99,7 +99,7 @@ export function createReceiptSender({ store, services, now, stored, newest, fail
    */
   function covering(
     { did, upTo, from = did }: { did: Did; upTo: MessageId; from?: string },
-    encode: (but: ReceiptExceptions) => string,
+    encode: (but: Required<ReceiptExceptions>) => string,
     sent: () => void,
   ): Receipt {
     // The writer's app sends only some missing messages at a time, and the receipt for these requests the next ones. So list all missing
@@ -108,12 +108,7 @@ export function createReceiptSender({ store, services, now, stored, newest, fail
     const end = () => (failedDeliveries.has(did) ? upTo : Number.POSITIVE_INFINITY);
     const look = () => {
       const { ids: unseen, stretches } = refusedFrom(from);
-      return encode({
-        missing: missingFrom(from, end()),
-        unseen,
-        stretches: [...stretches, ...unseenFrom(from)],
-        latest: latestLateMessage(from, upTo),
-      });
+      return encode({ missing: missingFrom(from, end()), unseen, stretches: [...stretches, ...unseenFrom(from)] });
     };
     const text = look();
     return { did, from, upTo, text, sent: () => void (look() === text && sent()) };
@@ -141,8 +136,8 @@ export function createReceiptSender({ store, services, now, stored, newest, fail
       if ((!groupId && isRefused(did)) || mustWait(did)) continue;
       const upTo = groupId ? arrived : mayName(did, arrived);
       const known = knownOf(key);
-      const encode = ({ missing, latest }: ReceiptExceptions) =>
-        groupId ? encodeReceiptControl(upTo, groupId, { missing }) : encodeDeliveredControl(upTo, { missing, latest });
+      const encode = ({ missing }: ReceiptExceptions) =>
+        groupId ? encodeReceiptControl(upTo, groupId, { missing }) : encodeDeliveredControl(upTo, missing);
       const sent = () => {
         reported.set(key, upTo);
         stored.removeUpTo('arrived', key, upTo);

@@ -3,7 +3,6 @@ import { writeLocalJson } from '../../device/localStore';
 import { stubPage } from '../../device/testing/stubPage';
 import type { BlockedPeer, Did } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
-import type { Gap } from '../../protocol/controls/messageControls';
 import { BEA, CAL, GROUP_DID, messagingStore, notHiding, onlyDevice, person, T } from '../testing/fixtures';
 import { createReceipts } from './receipts';
 import { LAST_RECEIPT_KEY } from './storedReceipts';
@@ -50,7 +49,7 @@ function start(
 }
 const settle = () => vi.advanceTimersByTimeAsync(300);
 const read = encodeReceiptControl;
-const delivered = (upTo: number, missing?: readonly Gap[]) => encodeDeliveredControl(upTo, { missing });
+const delivered = encodeDeliveredControl;
 
 test('one receipt covers several messages of a person, and is not sent again after a restart', async () => {
   writeLocalJson(LAST_RECEIPT_KEY, { [BEA.toUpperCase()]: T + 0.7, [BEA]: T - 5, [CAL]: 'x' });
@@ -207,9 +206,9 @@ test('a message that arrives after later ones were read does not count as read',
   receipts.follow(BEA, T + 1, T);
   expect(receipts.wasRead(BEA, T + 1)).toBe(false);
   receipts.arrived(BEA, T + 1);
-  expect(await said()).toEqual([read(T + 2, undefined, { stretches: [[T, T + 1]], latest: T + 1 })]);
+  expect(await said()).toEqual([read(T + 2, undefined, { stretches: [[T, T + 1]] })]);
   receipts.read(BEA, T + 1);
-  expect(await said()).toEqual([read(T + 2, undefined, { latest: T + 1 })]);
+  expect(await said()).toEqual([read(T + 2)]);
 
   for (let time = 0; time < 2; time++) receipts.follow(CAL, T, T - 1, GROUP_DID);
   receipts.read(CAL, T, GROUP_DID);
@@ -230,11 +229,11 @@ test('a message that arrives after later ones were read does not count as read',
         receipts.forgetFailedDelivery(CAL, 'other');
         receipts.arrived(CAL, T + 1);
       }
-      const [isFirst, latest] = [comes === 'first', T + 1];
-      const late = read(T + 2, group, isFirst ? { stretches: [[T, T + 1]], latest } : { latest });
-      expect((await said()).at(-1), comes).toBe(late);
+      expect(await said(), comes).toEqual(
+        group ? [] : [read(T + 2, group, comes === 'first' ? { stretches: [[T, T + 1]] } : {})],
+      );
       receipts.read(CAL, T + 2, group);
-      expect(await said(), comes).toEqual(isFirst ? [read(T + 2, group, { latest })] : []);
+      expect(await said(), comes).toEqual(comes === 'first' ? [read(T + 2, group)] : []);
     }
   }
 });

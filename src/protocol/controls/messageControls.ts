@@ -47,21 +47,15 @@ const readMissing = ({ m }: Fields): Gap[] | undefined =>
 /**
  * Messages that a read receipt does not cover. `missing`: messages that never arrived. `unseen`: ids of the latest messages that arrived
  * while their writer was blocked. `stretches`: id ranges of older messages that arrived while their writer was blocked, and of messages
- * that arrived only after later ones had been read. Messages that were sent after the one with the id `upTo` are not covered, even if their
- * ids are lower. If some of these have arrived, `latest` is the last of them, and the receipt covers what was sent up to that one.
+ * that arrived only after later ones had been read.
  */
-export type ReceiptExceptions = {
-  missing?: readonly Gap[];
-  unseen?: readonly MessageId[];
-  stretches?: readonly Gap[];
-  latest?: MessageId;
-};
+export type ReceiptExceptions = { missing?: readonly Gap[]; unseen?: readonly MessageId[]; stretches?: readonly Gap[] };
 
 /** Encodes a read receipt. All messages up to and including `upTo` were read, except those listed. */
 export const encodeReceiptControl = (
   upTo: MessageId,
   groupId?: GroupId,
-  { missing = [], unseen = [], stretches = [], latest }: ReceiptExceptions = {},
+  { missing = [], unseen = [], stretches = [] }: ReceiptExceptions = {},
 ): string =>
   encodeControl('receipt', {
     upTo,
@@ -69,7 +63,6 @@ export const encodeReceiptControl = (
     ...encodeMissing(missing),
     u: unseen.length ? unseen : undefined,
     n: stretches.length ? stretches : undefined,
-    l: latest,
   });
 
 export function parseReceipt(
@@ -81,25 +74,15 @@ export function parseReceipt(
   const groupId = readGroupId(fields.gid);
   if (readTrimmed(fields.gid) && !groupId) return null;
   const stretches = readList(fields.n, MAX_IDS_OR_ID_RANGES_PER_LIST_IN_RECEIPT, readGap);
-  return {
-    kind: 'receipt',
-    upTo,
-    groupId,
-    missing: readMissing(fields),
-    unseen,
-    stretches,
-    latest: readTime(fields.l),
-  };
+  return { kind: 'receipt', upTo, groupId, missing: readMissing(fields), unseen, stretches };
 }
 
-export const encodeDeliveredControl = (upTo: MessageId, { missing = [], latest }: ReceiptExceptions = {}): string =>
-  encodeControl('delivered', { upTo: Math.floor(upTo), ...encodeMissing(missing), l: latest });
+export const encodeDeliveredControl = (upTo: MessageId, missing: readonly Gap[] = []): string =>
+  encodeControl('delivered', { upTo: Math.floor(upTo), ...encodeMissing(missing) });
 
-export function parseDelivered(fields: Fields): ({ kind: 'delivered'; upTo: MessageId } & ReceiptExceptions) | null {
+export function parseDelivered(fields: Fields): { kind: 'delivered'; upTo: MessageId; missing?: Gap[] } | null {
   const upTo = readTime(fields.upTo);
-  return upTo === undefined
-    ? null
-    : { kind: 'delivered', upTo, missing: readMissing(fields), latest: readTime(fields.l) };
+  return upTo === undefined ? null : { kind: 'delivered', upTo, missing: readMissing(fields) };
 }
 
 /**

@@ -40,7 +40,7 @@ const signals: { [T in PeerTag]: Example } = {
     [undefined, group].map((id) =>
       controls.encodeReceiptControl(msgId, id, { missing: [[1, msgId]], unseen: [msgId] }),
     ),
-  delivered: ({ msgId }) => controls.encodeDeliveredControl(msgId, { missing: [[1, msgId]] }),
+  delivered: ({ msgId }) => controls.encodeDeliveredControl(msgId, [[1, msgId]]),
   gap_closed: ({ msgId, group }) =>
     [undefined, group].map((id) => controls.encodeGapClosedControl([[1, msgId]], id, msgId)),
   typing: () => controls.encodeTypingControl(true),
