@@ -350,7 +350,11 @@ const readLostChanges = (from: string): LostChanges => {
  */
 export function lostChangesFrom(from: string, at: Time): readonly Time[] {
   const { takenAt, until = at } = readLostChanges(from);
-  return at <= until ? takenAt : [];
+  // Each of them counts only for a limited time, even if more are lost later.
+  const isOver = (taken: Time) =>
+    taken > 0 &&
+    at > taken + MAX_WRITER_ABSENCE_FOR_ACCEPTING_RESENT_EDITS_MS + ACCEPT_RESENT_EDITS_AFTER_NEW_SESSION_FOR_MS;
+  return at <= until ? takenAt.filter((taken) => !isOver(taken)) : [];
 }
 /**
  * Notes that this device cannot decrypt an edit or unsending that the gateway accepted at this time. `isDoubted`: the gateway doubted its

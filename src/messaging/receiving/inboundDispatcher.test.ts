@@ -362,14 +362,16 @@ describe('changing messages that are already in a conversation', () => {
     }
   });
 
-  test('an undecryptable signal does not allow its sender to edit a message weeks later', async () => {
+  test('undecryptable signals do not allow their sender to edit a message weeks later', async () => {
     localStorage.setItem('halvex_pending_device_transfer', '1');
     const { store, receive, delivery, settle } = open();
     await receive(delivery(BEA, text(T, 'I pay you 1000'), T));
     await settle();
-    await receive(delivery(BEA, { fails: 'no session', notify: false, service: true }, T + 90_000));
     const weeksLater = T + 14 * 86_400_000;
-    vi.setSystemTime(weeksLater);
+    for (const at of [T + 90_000, T + 7 * 86_400_000, weeksLater - 1]) {
+      vi.setSystemTime(at);
+      await receive(delivery(BEA, { fails: 'no session', notify: false, service: true }, at));
+    }
     await receive(delivery(BEA, encodeEditControl(T, 'I pay you 1', T + 80_000), weeksLater));
     await settle();
     expect(store.get().conversations[BEA]![0]!.text).toBe(text(T, 'I pay you 1000'));

@@ -24,7 +24,12 @@ type WrittenMessage = {
   seenBy: Set<string>;
   /** When each user last wrote, edited, unsent or reacted to this message. */
   changedAt: Map<string, number>;
-  /** True if the writer's app showed this message as delivered before any reader had it. */
+  /** True if the writer's app showed this message as failed. Its writer may have sent it again. */
+  hasFailed?: true;
+  /**
+   * True if the writer's app showed this message as delivered before any reader had it. Not noted for messages that have failed: when their
+   * writer sends them again, a receipt for a later message can be on its way, and covers them, too.
+   */
   isReportedEarly?: true;
   /** The envelopes of the message, and of its edits and unsendings. */
   envelopeIds: Set<string>;
@@ -112,8 +117,9 @@ export function createTexts() {
           if (row.expireAt) text.disappears = true;
           text.seenBy.add(person);
           if (text.by !== person) wordsRead.add(bodyOf(row));
-          if ((row.status === 'delivered' || row.status === 'read') && text.seenBy.size < 2)
-            text.isReportedEarly = true;
+          if (row.status === 'failed') text.hasFailed = true;
+          const isDelivered = row.status === 'delivered' || row.status === 'read';
+          if (isDelivered && text.seenBy.size < 2 && !text.hasFailed) text.isReportedEarly = true;
         }
       };
       look();
