@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Kv } from '../../device/kv';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import { stubPage } from '../../device/testing/stubPage';
+import { watchedKv } from '../../device/testing/watchedKv';
 import type { ChatMessage, CipherEnvelope, MessageId, MessageStatus } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { keepQuiet } from '../../gateway/testing/quiet';
@@ -590,6 +591,30 @@ test('an edit whose message the reader lacks is sent again after that message', 
   await vi.advanceTimersByTimeAsync(5_000);
   expect(world.relayed).toEqual([`text ${T}`, edit]);
   expect(await outbox.getPendingCount()).toBe(0);
+});
+
+test('an edit that was made just when the reader began a new session, and then came too late, is undone for the writer and never reaches the reader', async () => {
+  const kv = watchedKv(createMemoryKv(), async (write) => {
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    return write();
+  });
+  const { outbox, store, services, world } = outboxHarness(kv);
+  const former = message(T, `text ${T}`, { isSelf: true, status: 'sent', takenAt: T });
+  store.set('conversations', { [BEA]: [former] });
+  world.isOnline = false;
+  void outbox.sendAgain(BEA);
+  await vi.advanceTimersByTimeAsync(0);
+  // The outbox is still being read when the user edits the message.
+  const text = encodeEditControl(T, 'better', T + 10);
+  const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+  applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
+  void outbox.sendNew({ id: T + 10, conversationId: BEA, isGroup: false, text, notify: false, former });
+  await vi.advanceTimersByTimeAsync(600_000);
+  world.isOnline = true;
+  void outbox.flush();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(world.relayed.map((sent) => decodeEnvelope(sent).body)).toEqual([`text ${T}`]);
+  expect(store.get().conversations[BEA]).toMatchObject([{ text: `text ${T}`, status: 'sent' }]);
 });
 
 test('a message that was being sent when this device began a new session is sent again', async () => {

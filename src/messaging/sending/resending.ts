@@ -144,11 +144,9 @@ export function createResending({ store, services, now, update }: Deps) {
    * they may have reached only the reader's old phone. Signals that the reader already has change nothing. The reader's app checks
    * whether an unsending or edit came in time.
    */
-  function addOwnChanges(entries: Entries, did: Did, lost: readonly ChatMessage[]) {
+  function addOwnChanges(entries: Entries, did: Did, thread: readonly ChatMessage[], lost: readonly ChatMessage[]) {
     const add = (id: MessageId, text: string) => addSignalLast(entries, did, id, text);
-    const theirs = messagesOf(store.get().conversations, did).filter(
-      (row) => !row.isSystem && !isAgentDid(row.senderDid) && !lost.includes(row),
-    );
+    const theirs = thread.filter((row) => !row.isSystem && !isAgentDid(row.senderDid) && !lost.includes(row));
     for (const row of theirs.slice(-MAX_MESSAGES_RESENT_TOGETHER)) {
       const reaction = ownReaction(did, row);
       if (reaction) add(row.id + 0.5, reaction);
@@ -209,12 +207,15 @@ export function createResending({ store, services, now, update }: Deps) {
      */
     async resendUnconfirmed(peerDid: Did): Promise<void> {
       const did = normalizeDid(peerDid);
+      // Take the messages as they are before the outbox is read. If the user edits one of them meanwhile, that edit is not in the outbox yet.
+      // The message would be sent with the new text, and this device could not undo that if the edit itself came too late.
+      const thread = messagesOf(store.get().conversations, did);
       const lost = await update((entries) => {
-        const rows = rowsOf(did).filter((row) => isUnconfirmed(row) || isJustSent(did, row, entries));
+        const rows = thread.filter((row) => row.isSelf && (isUnconfirmed(row) || isJustSent(did, row, entries)));
         forgetSentIds(did);
         forget(entries, did);
         putInFront(entries, did, rows);
-        addOwnChanges(entries, did, rows);
+        addOwnChanges(entries, did, thread, rows);
         addTimer(entries, did);
         return rows;
       });
