@@ -28,6 +28,7 @@ import { createStateSaver } from '../stored/stateSaver';
 import { BEA, CAL, GROUP_DID, ME, message, person, T } from '../testing/fixtures';
 import { outboxHarness } from '../testing/outboxHarness';
 import { MESSAGE_OUTBOX_KEY } from './messageOutbox';
+import type { GroupSending } from './sendingPorts';
 
 keepQuiet();
 beforeEach(() => void vi.useFakeTimers({ now: T }));
@@ -615,6 +616,26 @@ test('an edit that was made just when the reader began a new session, and then c
   await vi.advanceTimersByTimeAsync(60_000);
   expect(world.relayed.map((sent) => decodeEnvelope(sent).body)).toEqual([`text ${T}`]);
   expect(store.get().conversations[BEA]).toMatchObject([{ text: `text ${T}`, status: 'sent' }]);
+});
+
+test('a group member who lacks a message does not get its edit if that edit has waited too long', async () => {
+  const { outbox, store, services, world } = outboxHarness();
+  const sentAgain: string[] = [];
+  const sendAgain = async (_group: string, _member: string, texts: readonly string[]) => void sentAgain.push(...texts);
+  services.features.outbound = { groups: { sendAgain } as unknown as GroupSending };
+  const old = encodeRichMessage({ id: T, body: 'old' });
+  const former = message(T, old, { isSelf: true, status: 'sent', takenAt: T, groupId: GROUP_DID });
+  store.set('conversations', { [GROUP_DID]: [former] });
+  world.isOnline = false;
+  const text = encodeEditControl(T, 'better', T + 10);
+  const source = { threadDid: GROUP_DID, actorDid: ME, isSelf: true, rowId: 0 };
+  applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
+  await outbox.sendNew({ id: T + 10, conversationId: GROUP_DID, isGroup: true, text, notify: false, former });
+  await vi.advanceTimersByTimeAsync(600_000);
+  world.isOnline = true;
+  await outbox.sendMissing(BEA, [[1, T]], GROUP_DID);
+  expect(sentAgain.map((sent) => decodeEnvelope(sent).body)).toEqual(['old']);
+  expect(store.get().conversations[GROUP_DID]).toMatchObject([{ text: old }]);
 });
 
 test('a message that was being sent when this device began a new session is sent again', async () => {

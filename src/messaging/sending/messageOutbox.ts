@@ -7,7 +7,7 @@
 
 import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
-import { includesDid, isChannelDid } from '../../foundation/did';
+import { includesDid, isChannelDid, sameDid } from '../../foundation/did';
 import type { ExtensionPoints } from '../../foundation/features';
 import type { Did, GroupId } from '../../foundation/records';
 import type { Gap } from '../../protocol/controls/messageControls';
@@ -278,6 +278,10 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
         await flush();
         return;
       }
+      await clock.whenKnown();
+      // An edit or unsending that waited too long is undone first. Otherwise this member would get the edited text, and nobody else would.
+      for (const entry of await queue.getAll())
+        if (sameDid(entry.conversationId, groupId)) await lateChanges.undoOverdue(entry);
       const rows = resending.missedBy(did, gaps, groupId);
       for (const areRead of [true, false]) {
         const some = rows.filter(({ readByDids }) => includesDid(readByDids, did) === areRead);
