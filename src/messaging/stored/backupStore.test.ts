@@ -1,8 +1,15 @@
-import { expect, test } from 'vitest';
-import type { Contact } from '../../foundation/records';
-import { BEA, CAL, GROUP_DID, message, person, T } from '../testing/fixtures';
+import { afterEach, expect, test, vi } from 'vitest';
+import { createMemoryKv } from '../../device/testing/memoryKv';
+import { stubPage } from '../../device/testing/stubPage';
+import type { ChatMessage, Contact } from '../../foundation/records';
+import { BEA, CAL, GROUP_DID, message, messagingStore, person, T } from '../testing/fixtures';
 import { toBackupContact } from './backupContact';
-import { readBackupPayload } from './backupStore';
+import { loadHistory, readBackupPayload } from './backupStore';
+import { createContactStore } from './contactStore';
+import { createHistoryStore } from './historyStore';
+import { createStateSaver } from './stateSaver';
+
+afterEach(() => vi.unstubAllGlobals());
 
 const photo = { type: 'media_v1', cid: 'c', mime: 'image/webp', size: 1, name: 'a', key: 'k', iv: 'i' } as const;
 
@@ -69,4 +76,28 @@ test('invalid contacts, groups and messages in a backup are left out, and the re
     [T + 2, undefined],
   ]);
   for (const nothing of [null, 7, 'text', []]) expect(readBackupPayload(nothing)).toBe(null);
+});
+
+test('a backup does not contain the text of a message that was unsent in another tab a moment ago', async () => {
+  stubPage();
+  vi.stubGlobal('document', new EventTarget());
+  vi.stubGlobal('window', new EventTarget());
+  const kv = createMemoryKv();
+  async function openTab(rows: ChatMessage[]) {
+    const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: () => T });
+    await Promise.all([historyStore.loadContacts(), historyStore.loadConversations(), historyStore.loadDrafts()]);
+    const store = messagingStore({ storedStateLoaded: true, conversations: { [BEA]: rows } });
+    const stateSaver = createStateSaver({ store, historyStore });
+    return { store, stop: stateSaver.start(), services: { stateSaver, features: { backups: {} } as never } };
+  }
+  const said = message(T, 'never sent', { isSelf: true });
+  const here = await openTab([said]);
+  await here.services.stateSaver.save();
+  const other = await openTab([said]);
+  other.store.set('conversations', { [BEA]: [{ ...said, text: '', recalled: true }] });
+  await other.services.stateSaver.save();
+  await new Promise((told) => setTimeout(told, 20));
+  const { conversations } = await loadHistory(here);
+  expect(conversations[BEA]).toMatchObject([{ text: '', recalled: true }]);
+  for (const { stop } of [here, other]) stop();
 });

@@ -11,6 +11,7 @@ import { markPendingDeviceTransfer } from '../../../foundation/pendingDeviceTran
 import type { ChatMessage, Contact, Conversations, Did } from '../../../foundation/records';
 import { createContactStore } from '../../stored/contactStore';
 import { createHistoryStore } from '../../stored/historyStore';
+import { joinConversations } from '../../stored/storedConversations';
 import { createConnection } from './connection';
 import type { Gateway } from './gateway';
 import { closePage, createDevice, inPage, openPage, outsidePages, type Page, whileOpen } from './pages';
@@ -156,7 +157,11 @@ export async function createPerson(name: string, world: World) {
 
     /** The user loses the phone. The account moves to a new one with its contacts, and perhaps with its chats. */
     async changePhone(withChats: boolean, pauseMs: number): Promise<void> {
-      const { contacts, conversations } = tabs.find(({ app }) => app)!.app!.store.get();
+      const states = tabs.flatMap(({ app }) => app?.store.get() ?? []);
+      const { contacts } = states[0]!;
+      // Like a real backup, the copy contains the changes of all tabs. A single tab may not know yet that a message was unsent in another one
+      // a moment ago. With that tab's copy, the new phone could never find out.
+      const conversations = states.map((state) => state.conversations).reduce((a, b) => joinConversations({}, a, b));
       for (const { page } of tabs.splice(0)) closePage(page);
       phone.line.set('dead');
       await sleep(pauseMs);
