@@ -19,8 +19,7 @@ test('a new group member gets no messages from before they joined, even if the n
   expect(textsFor(1_000)).toEqual([9_000]);
 });
 
-test('a message that counts as delivered is sent again if its reader reports it as missing, but not to a reader’s new device', () => {
+test('a message that a friend’s other device has received is not sent again', () => {
   const row = message(20, 'hi', { isSelf: true, status: 'delivered' });
-  expect(messagesToResend([row], [[10, 30]])).toEqual([row]);
-  expect(messagesToResend([row], [[0, 30]])).toEqual([]);
+  expect(messagesToResend([row], [[10, 30]])).toEqual([]);
 });

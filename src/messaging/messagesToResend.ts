@@ -19,12 +19,9 @@ export function messagesToResend(thread: Thread, gaps: readonly Gap[], memberDid
   const sinceThen = gaps.filter(([after]) => after > 0);
   const isMissing = (row: ChatMessage) =>
     isInGap(includesDid(row.readByDids, memberDid ?? '') ? sinceThen : gaps, sharedIdOf(row));
-  // A message that failed and was sent again keeps its id. So a receipt for a later message may have covered it before it arrived. If it
-  // was lost after that, it counts as delivered here, although the reader's app reports it as missing.
-  const isFor = (row: ChatMessage) =>
-    memberDid
-      ? (row.status === 'sent' || row.status === 'read') && !isInGap(absences, row.id)
-      : row.status === 'sent' || (row.status === 'delivered' && isInGap(sinceThen, sharedIdOf(row)));
+  // A friend's device also reports messages as missing that were delivered to the friend's other device. These are not sent again.
+  const isFor = ({ id, status }: ChatMessage) =>
+    memberDid ? (status === 'sent' || status === 'read') && !isInGap(absences, id) : status === 'sent';
   return thread.filter((row) => row.isSelf && !row.isSystem && !row.recalled && isMissing(row) && isFor(row));
 }
 
