@@ -141,7 +141,10 @@ export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMes
   }
   if (place < 0)
     writeRecord('left', normalizeDid(did), [...left, id].slice(-REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION));
-  return before.findLast((one) => there.some((row) => sharedIdOf(row) === one));
+  // A new phone of the user does not know what the former one has sent. So name the last message that a reader may lack.
+  const mayLack = ({ status }: ChatMessage) => status === 'sent' || (status === 'read' && isGroupDid(did));
+  const earlier = there.filter(mayLack).map(sharedIdOf);
+  return before.findLast((one) => there.some((row) => sharedIdOf(row) === one)) ?? earlier.findLast((one) => one < id);
 }
 
 /** Whether any tab has already encrypted this message in the present encryption session. */

@@ -91,6 +91,26 @@ test('lost messages also arrive if the reader comes back with a new phone after 
   }));
 
 test.each([
+  ['a friend', 2],
+  ['a member of a group', 3],
+])('%s also gets lost messages if their writer has moved to a new phone since', (_, people) =>
+  inSimulatedTime(people, createChance(1), async (world) => {
+    const [writer, reader] = world.all as [Person, Person];
+    await loseTexts(world, 4, async () => {
+      // In the group, another member has read the messages.
+      for (const other of world.all.slice(2)) doAs(world, other, read);
+      await sleep(5_000);
+      await writer.changePhone(true, 0);
+    });
+    reader.setConnection('good');
+    await sleep(30_000);
+    expect(bodiesOf(reader, world.placeOf(reader))).toEqual(bodiesOf(writer, world.placeOf(writer)));
+    expect(bodiesOf(reader, world.placeOf(reader))).toHaveLength(6);
+    expect([...world.texts.all.values()].filter((text) => text.isReportedEarly)).toEqual([]);
+  }),
+);
+
+test.each([
   ['has cleared the chat', ['ann1', 'notice', 'ann6']],
   ['had unsent them', ['ann1', 'ann6']],
   ['had set a disappearing timer', ['ann6']],
