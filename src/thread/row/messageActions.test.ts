@@ -230,6 +230,13 @@ test('if a message is edited twice, the second edit counts, even if the clock wa
   expect(messageContent(row()).body).toBe('at seven');
 });
 
+test('a message that is edited while it is being unsent stays unsent, and nobody gets its new text', async () => {
+  const { sendRecall, sendEdit, control, row } = harness([own()]);
+  await Promise.all([sendRecall(BEA, row()), sendEdit(BEA, T, 'a secret')]);
+  expect(row().recalled).toBe(true);
+  expect(String(control.mock.calls)).not.toContain('secret');
+});
+
 test('a reaction can be set, changed and removed, and in a group it is sent to all members', async () => {
   // The clock was a year ahead when the user last reacted. Readers ignore a reaction that is dated before the last one.
   const reactedAt = Date.now() + 365 * 86_400_000;

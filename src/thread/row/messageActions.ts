@@ -256,6 +256,8 @@ export function createMessageActions(deps: Deps) {
       // clock was set back meanwhile.
       const editedAt = Math.max(now(), (message.editedAt ?? 0) + 1);
       const neverLeft = await services.messageOutbox.rewrite(message.id, newText, editedAt).catch(notStored);
+      // The user may have unsent the message meanwhile. Nobody may get its new text then.
+      if (messagesOf(store.get().conversations, did).find(({ id }) => id === message.id)?.recalled) return;
       // Change the message here at the same moment in which the signal for the other people is created. If the page closed between the two,
       // only this device would have the edit.
       applyOwn(did, me.did, { kind: 'edit', msgId: sharedId, newText, editedAt });
