@@ -321,19 +321,21 @@ test('group messages that a gateway loses are not reported as read and are sent 
 
   const readByBob = () =>
     ann.thread(lab).flatMap(({ isSystem, readByDids }) => (isSystem ? [] : (readByDids?.includes(bob.did) ?? false)));
-  const seen: boolean[][] = [];
-  ann.store.subscribe(() => void seen.push(readByBob()));
+  const readTooEarly = new Set<string>();
+  ann.store.subscribe(() => {
+    const has = new Set(texts(bob, lab));
+    for (const [i, text] of texts(ann, lab).entries()) if (readByBob()[i] && !has.has(text)) readTooEarly.add(text);
+  });
   bob.store.set('activeContactDid', lab);
   bob.store.set('inThread', true);
   await write(ann, lab, 'two');
   await eventually(() => expect(readByBob()).toEqual([true, true]));
-  expect(seen).toContainEqual([false, true]);
   for (const text of ['three', 'four']) await writeAndDrop(ann, bob, lab, text);
   // This reaction arrives before the message to which it belongs.
   await ann.services.sendControl(lab, encodeReactionControl(ann.thread(lab).at(-1)!.id, '👍', ann.did));
   await write(ann, lab, 'five');
   await eventually(() => expect(readByBob()).toEqual([true, true, true, true, true]));
-  expect(seen).toContainEqual([true, true, false, false, true]);
+  expect([...readTooEarly]).toEqual([]);
   expect(texts(bob, lab)).toEqual(['one', 'two', 'three', 'four', 'five']);
   await eventually(() => expect(bob.thread(lab).at(-2)).toMatchObject({ reactions: [{ emoji: '👍' }] }));
 

@@ -233,6 +233,17 @@ export function noteStored(from: string, id: MessageId, former: MessageId | unde
 }
 
 /**
+ * The latest message that a receipt up to `upTo` may cover. A message that is not on the disk yet gets no receipt, because its writer's app
+ * never sends it again after one.
+ */
+export function lastStored(from: string, upTo: MessageId): MessageId {
+  const { known, maybeLost } = readReceived(from);
+  const unstored = known.slice(known.findLastIndex((id) => !maybeLost.includes(id)) + 1);
+  const first = Math.min(...unstored);
+  return upTo < first ? upTo : Math.max(0, ...known.filter((id) => id < first));
+}
+
+/**
  * The writers whose apps have to be reminded that this device lacks messages of them, each with the id of their latest message. Each is
  * reminded again every day, because the last reminder or its answer may be lost, for example if the writer was away for longer than
  * gateways keep envelopes.

@@ -668,11 +668,12 @@ test.each([BEA, GROUP_DID])(
 );
 
 test('the leading tab sends the receipt for a message that was read in another tab', async () => {
-  const { services, receive, delivery, settle, follower, sent } = open();
+  const { services, receive, delivery, settle, follower, sent, saveToDisk } = open();
   follower.store.set('activeContactDid', BEA);
   follower.store.set('inThread', true);
   await receive(delivery(BEA, text(T, 'hi')));
   await settle();
+  saveToDisk();
   // In the app, the leading tab sends this receipt when it sees in local storage that another tab has entered it there. Here, the test
   // calls `send` instead.
   await services.receipts.send();

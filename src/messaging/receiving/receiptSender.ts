@@ -7,7 +7,7 @@ import type { Did, MessageId } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
 import type { ReceiptExceptions } from '../../protocol/controls/messageControls';
 import { isBlocked } from '../contacts/blocklist';
-import { missingFrom, readReceiptKey, refusedFrom, unseenFrom } from '../messageGaps';
+import { lastStored, missingFrom, readReceiptKey, refusedFrom, unseenFrom } from '../messageGaps';
 import type { SendControl } from '../sending/sendControl';
 import { isConnected, type Session } from '../session';
 import { createMissedMembers } from './missedMembers';
@@ -123,7 +123,7 @@ export function createReceiptSender({ store, services, now, stored, newest, fail
     for (const [key, read] of Object.entries(stored.load('read'))) {
       const { peerDid: did, groupId } = readReceiptKey(key);
       if ((!groupId && isRefused(did)) || mustWait(did)) continue;
-      const upTo = groupId ? read : mayName(did, read);
+      const upTo = lastStored(key, groupId ? read : mayName(did, read));
       if (upTo > (told[key] ?? 0))
         yield covering(
           { did, upTo, from: key },

@@ -340,3 +340,30 @@ test('if the page closed before a message was stored, the app asks its sender fo
   await settle();
   expect(gateway.got).toEqual([[BEA, delivered(T + 1, [[0, T]])]]);
 });
+
+test.each([undefined, GROUP_DID])(
+  'a message that was read counts as read for its writer only once it is stored, also after a reload (group: %s)',
+  async (group) => {
+    const saves: (() => void)[] = [];
+    const open = () => start(true, [], (then) => void saves.push(then));
+    const saveAll = () => saves.splice(0).forEach((save) => void save());
+    const closed = open();
+    closed.follow(BEA, T, undefined, group);
+    saveAll();
+    closed.follow(BEA, T + 1, T, group);
+    closed.read(BEA, T + 1, group);
+    await settle();
+    expect(gateway.got).toEqual([[BEA, read(T, group)]]);
+
+    saves.length = 0;
+    const next = open();
+    await next.send();
+    expect(gateway.got).toHaveLength(1);
+    next.follow(BEA, T + 1, T, group);
+    await settle();
+    expect(gateway.got).toHaveLength(1);
+    saveAll();
+    await settle();
+    expect(gateway.got.slice(1)).toEqual([[BEA, read(T + 1, group)]]);
+  },
+);

@@ -130,6 +130,8 @@ export function createReceipts({ store, services, now }: Deps) {
         const asks = groupId && hasAnswered(store.get(), groupId) && missingFrom(from, Number.POSITIVE_INFINITY).length;
         if (asks) stored.raise('arrived', from, ID_BEFORE_ALL_MESSAGES);
         if (isNews || asks) resendReceipt(from);
+        // The user may have read the message before it was stored. Its "read" receipt has waited for that.
+        else if (id <= (stored.load('read')[from] ?? 0)) sendSoon('read');
       });
     },
 
