@@ -367,3 +367,20 @@ test.each([undefined, GROUP_DID])(
     expect(gateway.got.slice(1)).toEqual([[BEA, read(T + 1, group)]]);
   },
 );
+
+test("a friend's app gets no further receipt after it has said that it cannot send the missing messages", async () => {
+  gateway.confirmsAfterMs = 500;
+  const receipts = start();
+  receipts.follow(BEA, T + 1, T);
+  receipts.arrived(BEA, T + 1);
+  await settle();
+  // The friend's app can answer the receipt before the gateway has confirmed it to this device.
+  receipts.closeGaps(BEA, [[0, T]]);
+  await vi.advanceTimersByTimeAsync(5_000);
+  receipts.arrived(CAL, T + 2);
+  await settle();
+  expect(gateway.got).toEqual([
+    [BEA, delivered(T + 1, [[0, T]])],
+    [CAL, delivered(T + 2)],
+  ]);
+});

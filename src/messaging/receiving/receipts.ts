@@ -147,7 +147,9 @@ export function createReceipts({ store, services, now }: Deps) {
       const from = receiptKey(peerDid, groupId);
       services.stateSaver.onSaved(() => {
         closeGaps(from, gaps);
-        resendReceipt(from);
+        // A friend's app learns nothing from another receipt, because all that was missing has reached the user's other device or is gone. And
+        // it would write to this device from then on, although the user may have moved on to the other one meanwhile.
+        if (groupId) resendReceipt(from);
       });
     },
 
