@@ -36,7 +36,7 @@ type Deps = {
   isReady(): boolean;
   rows: OutgoingRows;
   lateChanges: LateChanges;
-  resending: Pick<Resending, 'isOutdatedEnvelope'>;
+  resending: Pick<Resending, 'isOutdatedEnvelope' | 'updateWaitingMessage'>;
   /** Called when the disk has room again, because other messages may be waiting to be sent. */
   onDiskSpace(): Promise<void>;
 };
@@ -91,6 +91,7 @@ export function createGatewayAnswers({ store, services, now, update, isReady, on
         return lateChanges.markTooLate(stored, entries, takenAt) ? entries[entry.id]! : 'parked';
       lateChanges.confirmChange(entry, entries);
       delete entries[entry.id];
+      resending.updateWaitingMessage(entries, entry);
       return 'sent';
     });
     if (typeof result === 'object') await lateChanges.undo(result);
