@@ -31,14 +31,18 @@ type Deps = {
 const findCurrent = (messages: readonly ChatMessage[], former: ChatMessage) =>
   findOwn(messages, sharedIdOf(former), former.senderDid);
 
+/** The fields of a message that an unsending or edit changes. */
+function wordsOf({ text, recalled, isEdited, editedAt, editHistory }: ChatMessage): Partial<ChatMessage> {
+  return { text, recalled, recalledText: undefined, isEdited, editedAt, editHistory };
+}
+
 /** Undoes an unsending or edit of a message. Other changes of the message stay, for example that it was read. */
-const withChangeUndone = (message: ChatMessage, former: ChatMessage): ChatMessage => {
-  const { text, recalled, isEdited, editedAt, editHistory } = former;
+const withChangeUndone = (message: ChatMessage, former: ChatMessage): ChatMessage => ({
+  ...message,
+  ...wordsOf(former),
   // Unsending a message also unpins it. If the unsending is undone, the pin comes back.
-  const { pinned } = message.recalled ? former : message;
-  const words = { text, recalled, recalledText: undefined, isEdited, editedAt, editHistory };
-  return { ...message, ...words, pinned };
-};
+  pinned: (message.recalled ? former : message).pinned,
+});
 
 /** Whether it is certain that no reader has received this unsending or edit. */
 const isUnseen = ({ state: { name } }: MessageOutboxEntry) =>
@@ -182,13 +186,17 @@ export function createLateChanges({ store, services, now, update, resending }: D
     await services.stateSaver.reread([entry.conversationId]);
     // Read the outbox entry again: an earlier edit of the message may also have come too late, which changes the version that has to be
     // restored.
-    showUndone((await update((entries) => entries[entry.id])) ?? entry);
-    // Remove the mark that says that the unsending or edit is pending, because other tabs may still show it.
-    const former = changesOf(entry)?.former;
-    if (former)
-      services.stateSaver.changeMessages([
-        { did: entry.conversationId, id: former.id, to: { isChangeWaiting: undefined } },
-      ]);
+    const latest = (await update((entries) => entries[entry.id])) ?? entry;
+    showUndone(latest);
+    // Undo the change in the other tabs, too, and remove the mark that says that it is pending. The tab in which the user made the change
+    // may not have stored it yet, and would otherwise store it afterwards.
+    const former = changesOf(latest)?.former;
+    const row = former && messageOf(entry, former);
+    if (row) {
+      const isUndone = !row.recalled && row.editedAt === former.editedAt;
+      const to = { isChangeWaiting: undefined, ...(isUndone && { ...wordsOf(former), pinned: row.pinned }) };
+      services.stateSaver.changeMessages([{ did: entry.conversationId, id: row.id, to }]);
+    }
     const isStored = await services.stateSaver.saveOrFail().then(
       () => true,
       () => false,

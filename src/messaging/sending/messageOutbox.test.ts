@@ -1217,6 +1217,30 @@ test.each([
   },
 );
 
+test.each([
+  ['unsent', encodeRecallControl(T)],
+  ['edited', encodeEditControl(T, 'better', T + 9)],
+])(
+  'a message that was %s too late changes back in the tab where the user did that, even if that tab has not stored it yet',
+  async (_what, text) => {
+    const kv = createMemoryKv();
+    const [leading, tab] = [outboxHarness(kv), outboxHarness(kv)];
+    const row = () => tab.store.get().conversations[BEA]![0]!;
+    const former = row();
+    const { changeMessages } = leading.services.stateSaver;
+    leading.services.stateSaver.changeMessages = (changes) => {
+      changeMessages(changes);
+      tab.services.stateSaver.changeMessages(changes);
+    };
+    const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+    applyControl(parsePeerControl(text) as PeerControl, source, tab);
+    await tab.outbox.enqueue({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text, former });
+    vi.setSystemTime(T + 3_600_000);
+    await leading.outbox.flush();
+    expect(row()).toEqual(former);
+  },
+);
+
 test('a message that was unsent in two tabs stays unsent, even if the second unsending comes too late', async () => {
   const { outbox, store, services, world } = outboxHarness();
   const [[former], text] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
