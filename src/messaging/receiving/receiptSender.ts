@@ -93,7 +93,10 @@ export function createReceiptSender({ store, services, now, stored, newest, fail
 
   const knownOf = (from: string) => Math.max(stored.load('told')[from] ?? 0, reported.get(from) ?? 0);
 
-  /** Makes a receipt, which also lists missing and unread messages. */
+  /**
+   * Makes a receipt, which also lists missing and unread messages. If the user reads one of these in another tab while the receipt is being
+   * sent, the receipt does not count as sent, and another one follows.
+   */
   function covering(
     { did, upTo, from = did }: { did: Did; upTo: MessageId; from?: string },
     encode: (but: Required<ReceiptExceptions>) => string,
@@ -103,9 +106,13 @@ export function createReceiptSender({ store, services, now, stored, newest, fail
     // messages, even those after `upTo`, the last message that the receipt covers. But while deliveries from this person fail, stop at
     // `upTo`, because later messages may have arrived without being processed.
     const end = failedDeliveries.has(did) ? upTo : Number.POSITIVE_INFINITY;
-    const { ids: unseen, stretches } = refusedFrom(from);
-    const text = encode({ missing: missingFrom(from, end), unseen, stretches: [...stretches, ...unseenFrom(from)] });
-    return { did, from, upTo, text, sent };
+    const missing = missingFrom(from, end);
+    const look = () => {
+      const { ids: unseen, stretches } = refusedFrom(from);
+      return encode({ missing, unseen, stretches: [...stretches, ...unseenFrom(from)] });
+    };
+    const text = look();
+    return { did, from, upTo, text, sent: () => void (look() === text && sent()) };
   }
 
   function* due(): Generator<Receipt> {

@@ -384,3 +384,22 @@ test("a friend's app gets no further receipt after it has said that it cannot se
     [CAL, delivered(T + 2)],
   ]);
 });
+
+test('a message that arrived late, and was read in another tab while a receipt was being sent, is reported as read', async () => {
+  const receipts = start();
+  receipts.follow(BEA, T + 1, T);
+  receipts.read(BEA, T + 1);
+  await settle();
+  gateway.confirmsAfterMs = 500;
+  receipts.follow(BEA, T, 0);
+  await settle();
+  start(false).read(BEA, T + 1);
+  await vi.advanceTimersByTimeAsync(1_000);
+  gateway.confirmsAfterMs = 0;
+  await receipts.send();
+  const late = { missing: [], unseen: [], stretches: [[T - 1, T]] as [number, number][] };
+  expect(gateway.got.slice(1)).toEqual([
+    [BEA, read(T + 1, undefined, late)],
+    [BEA, read(T + 1)],
+  ]);
+});
