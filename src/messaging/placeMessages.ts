@@ -1,4 +1,5 @@
 import type { Store } from '../foundation/app';
+import { sameDid } from '../foundation/did';
 import type { ChatMessage, Conversations, Did, MessageId } from '../foundation/records';
 import { appendMessages, messagesOf } from './conversations';
 import { compareMessages, isWaiting } from './messageOrder';
@@ -32,6 +33,17 @@ function newMessages(thread: readonly ChatMessage[], rows: readonly ChatMessage[
 
 export const placeMessages = (conversations: Conversations, did: Did, rows: readonly ChatMessage[]): Conversations =>
   appendMessages(conversations, did, newMessages(messagesOf(conversations, did), rows));
+
+/**
+ * Removes the placeholders of group messages that can be decrypted by now and are in `shown`. A message can have the same id as its
+ * placeholder. If a tab took them for two different messages, it would give the message another id, and the message would be stored twice.
+ */
+export function withoutReplaced(rows: readonly ChatMessage[], shown: readonly ChatMessage[]): readonly ChatMessage[] {
+  if (!rows.some(({ canSyncGroup }) => canSyncGroup)) return rows;
+  const writers = new Map(shown.flatMap(({ id, senderDid, canSyncGroup }) => (canSyncGroup ? [] : [[id, senderDid]])));
+  const stays = ({ id, senderDid, canSyncGroup }: ChatMessage) => !canSyncGroup || !sameDid(writers.get(id), senderDid);
+  return rows.every(stays) ? rows : rows.filter(stays);
+}
 
 /**
  * Marks a received message as "came later" if it is shown above messages that the user has already sent. Its writer can influence its time,

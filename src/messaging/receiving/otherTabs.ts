@@ -18,7 +18,7 @@ import { FRIEND_REQUESTS_KEY, loadFriendRequests } from '../contacts/friendReque
 import { addUnconfirmed } from '../contacts/isConfirmedPeer';
 import { applyControl, type SignalTarget } from '../controlKinds';
 import { updateMessages } from '../conversations';
-import { placeRows, type ThreadRow } from '../placeMessages';
+import { placeRows, type ThreadRow, withoutReplaced } from '../placeMessages';
 import { PROFILE_KEY, ProfileStore } from '../stored/profileStore';
 import type { Receipts } from './receipts';
 import { RECEIPTS_TO_OTHERS_STORAGE_KEY_PREFIX } from './storedReceipts';
@@ -59,13 +59,6 @@ type Deps = {
   now(): number;
 };
 
-/**
- * Removes the placeholder of a group message that could not be decrypted at first. This tab may have read the placeholder from the disk.
- * If it stayed, the message would get another id here than in the leading tab, and would be stored twice.
- */
-const withoutPlaceholder = (thread: readonly ChatMessage[], { id }: ChatMessage) =>
-  thread.some((row) => row.id === id && row.canSyncGroup) ? thread.filter((row) => row.id !== id) : thread;
-
 export function createOtherTabs({ store, services, now }: Deps) {
   const tabs = createTabChannel<Broadcast | null>(INBOX_CHANNEL_NAME);
   /** Broadcasts that wait until the stored conversations are loaded, because they may refer to messages there. */
@@ -76,7 +69,7 @@ export function createOtherTabs({ store, services, now }: Deps) {
     store.together(() => {
       for (const { threadDid, message } of rows)
         store.set('conversations', (all) =>
-          updateMessages(all, threadDid, (thread) => withoutPlaceholder(thread, message)),
+          updateMessages(all, threadDid, (thread) => withoutReplaced(thread, [message])),
         );
       for (const { threadDid, message } of placeRows(store, rows))
         if (!message.isSelf) unread.bumpUnread(threadDid, unreadOptions(message));

@@ -77,7 +77,7 @@ export function createEntrySender({ store, services, now, update, isReady, look,
   async function encryptAndSend(entry: MessageOutboxEntry): Promise<SendAttempt | 'not yet' | null> {
     const { state } = entry;
     if (state.name === 'taken')
-      return { envelopeId: state.envelopeId, leftAt: entry.leftAt, accepted: Promise.resolve(state.at) };
+      return { entry, envelopeId: state.envelopeId, leftAt: entry.leftAt, accepted: Promise.resolve(state.at) };
     const from = rows.prepareToSend(entry);
     const at = now();
     const leftAt = firstLeftAt(entry, at);
@@ -97,7 +97,7 @@ export function createEntrySender({ store, services, now, update, isReady, look,
     if (current.text !== from.text || envelopeIdOf(current) !== envelopeId) return encryptAndSend(current);
     rows.showSentVersion(entry, from);
     if (state.name !== 'sealed') resending.resetReceipts(entry);
-    return { envelopeId, leftAt, arrivedBefore: rows.arrivedBefore(entry), accepted: giveToGateway() };
+    return { entry, envelopeId, leftAt, arrivedBefore: rows.arrivedBefore(entry), accepted: giveToGateway() };
   }
 
   /**
@@ -113,8 +113,10 @@ export function createEntrySender({ store, services, now, update, isReady, look,
     return { outcome: 'failed', error };
   }
 
-  async function handleAnswer(entry: MessageOutboxEntry, attempt: SendAttempt | null): Promise<SendResult> {
+  async function handleAnswer(attempt: SendAttempt | null): Promise<SendResult> {
     if (!attempt) return { outcome: 'sent' };
+    // Another tab may have changed the outbox entry since this tab read it first, so use the one that was sent.
+    const { entry } = attempt;
     void rows.markIfSlow(entry, attempt.accepted);
     // If the message or signal was not written in this page, show its effect here.
     if (!newMessages.has(entry.id)) {
@@ -122,7 +124,7 @@ export function createEntrySender({ store, services, now, update, isReady, look,
       // Skip an unsending or edit that came too late, because another tab may have undone it.
       if (accepted && !lateChanges.isLate(entry, answers.timeOf(entry, accepted))) await effects.apply(entry);
     }
-    return { outcome: await answers.apply(entry, attempt) };
+    return { outcome: await answers.apply(attempt) };
   }
 
   async function sendInOrder(did: Did): Promise<Promise<SendResult>[]> {
@@ -162,7 +164,7 @@ export function createEntrySender({ store, services, now, update, isReady, look,
         return [...results, ...(await sendInOrder(did))];
       }
       const couldNotEncrypt = sent !== null && 'error' in sent;
-      const handled = couldNotEncrypt ? handleEncryptionError(entry, sent.error) : handleAnswer(entry, sent);
+      const handled = couldNotEncrypt ? handleEncryptionError(entry, sent.error) : handleAnswer(sent);
       const result = handled
         .catch((error): SendResult => {
           // The gateway's answer could not be stored. So the message stays in the outbox and is sent again, and the gateway recognises the

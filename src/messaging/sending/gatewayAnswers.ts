@@ -14,10 +14,17 @@ import type { Resending } from './resending';
 import { mustArrive } from './waitingSignals';
 
 /**
- * An attempt to send an outbox entry. `envelopeId`: the envelope in which it was given to the gateway. `leftAt`: when the entry was first
- * sent. `arrivedBefore`: when this attempt began, if the reader already had the message then. `accepted`: the gateway's answer.
+ * An attempt to send an outbox entry. `entry`: the outbox entry as it was when the attempt began. `envelopeId`: the envelope in which it was
+ * given to the gateway. `leftAt`: when the entry was first sent. `arrivedBefore`: when this attempt began, if the reader already had the
+ * message then. `accepted`: the gateway's answer.
  */
-export type SendAttempt = { envelopeId?: string; arrivedBefore?: Time; leftAt?: Time; accepted: Promise<Accepted> };
+export type SendAttempt = {
+  entry: MessageOutboxEntry;
+  envelopeId?: string;
+  arrivedBefore?: Time;
+  leftAt?: Time;
+  accepted: Promise<Accepted>;
+};
 /**
  * Stands for the time at which the gateway accepted an unsending or edit, if the gateway names none. It is earlier than all messages, so
  * this device does not consider the change too late. Readers accept it, too, if the message is less than a week old.
@@ -133,9 +140,8 @@ export function createGatewayAnswers({ store, services, now, update, isReady, on
    * reader has begun a new session meanwhile and cannot decrypt the envelope.
    */
   async function handleAccepted(
-    entry: MessageOutboxEntry,
     accepted: Exclude<Accepted, false>,
-    { envelopeId, arrivedBefore, leftAt }: SendAttempt,
+    { entry, envelopeId, arrivedBefore, leftAt }: SendAttempt,
   ): Promise<Outcome> {
     const takenAt = timeOf(entry, accepted);
     if (resending.isOutdatedEnvelope(envelopeId)) {
@@ -198,10 +204,10 @@ export function createGatewayAnswers({ store, services, now, update, isReady, on
     isWaitingForDisk: (entry: MessageOutboxEntry): boolean =>
       waitingForDisk.has(entry.id) && waitingForDisk.get(entry.id) === envelopeIdOf(entry),
 
-    async apply(entry: MessageOutboxEntry, attempt: SendAttempt): Promise<Outcome> {
+    async apply(attempt: SendAttempt): Promise<Outcome> {
       const accepted = await attempt.accepted;
-      if (!accepted) return (await handleFailedAttempt(entry)) ? 'failed' : 'parked';
-      return handleAccepted(entry, accepted, attempt);
+      if (!accepted) return (await handleFailedAttempt(attempt.entry)) ? 'failed' : 'parked';
+      return handleAccepted(accepted, attempt);
     },
   };
 }

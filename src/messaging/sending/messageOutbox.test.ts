@@ -968,6 +968,23 @@ test('if a message was unsent too late for its readers, the unsending is undone 
   }
 });
 
+test('a message that was unsent too late comes back as sent, even if another tab has found out that it is too late', async () => {
+  const kv = createMemoryKv();
+  const { outbox, store, services, world } = outboxHarness(kv);
+  const [former] = store.get().conversations[BEA]!;
+  const text = encodeRecallControl(T);
+  const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+  applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
+  const entry = await outbox.enqueue({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text, former });
+  // While this tab encrypts the unsending, the other tab begins to ask the gateway whether it has the message.
+  const asking = { ...entry, state: { name: 'asking', envelopeId: 'of the text', takenLateAt: T + 3_600_000 } };
+  world.encrypt = async () => void (await kv.update(MESSAGE_OUTBOX_KEY, () => ({ [entry.id]: asking })));
+  world.accepts = () => T + 5;
+  await outbox.flush();
+  expect(world.envelopes.map(({ id }) => id)).toEqual(['of the text']);
+  expect(store.get().conversations[BEA]![0]).toMatchObject({ text: former!.text, status: 'sent', takenAt: T + 5 });
+});
+
 test('readers accept an unsending that reaches the gateway right after its message, even if another tab wrote the message long before', async () => {
   const { outbox, store, services, world } = outboxHarness();
   const [former] = store.get().conversations[BEA]!;

@@ -135,6 +135,17 @@ test('a message of the user to which two tabs gave different ids is kept once, a
   );
 });
 
+test('a group message that can finally be decrypted is kept once, although a second tab reads its placeholder only after the message', () => {
+  const placeholder = message(T, '', { canSyncGroup: true });
+  const opened = message(T, 'Hello', { claimedId: T - 3_600_000 });
+  const storedBySecondTab = joinThread([], [placeholder], [opened]);
+  expect(joinThread([placeholder], storedBySecondTab, [opened])).toEqual([opened]);
+
+  // This message has the same id by chance, so the placeholder stays.
+  const own = message(T, 'mine', { isSelf: true, senderDid: ME });
+  expect(joinThread([], [placeholder], [own])).toContainEqual(placeholder);
+});
+
 test('a stored message with an impossible time is left out', () => {
   const rows = [-1e300, T, T + 0.5, 1e300].map((id) => message(id));
   expect(normalizeConversations({ [BEA]: rows })[BEA]?.map(({ id }) => id)).toEqual([T, T + 0.5]);

@@ -6,7 +6,7 @@ import { isFilePending } from '../../protocol/messageContent';
 import { compareMessages, sortMessagesCausally } from '../messageOrder';
 import { findMessage, isSameMessage, sharedIdOf, withReaction } from '../messageReducers';
 import { advanceStatus } from '../messageStatus';
-import { placeMessages } from '../placeMessages';
+import { placeMessages, withoutReplaced } from '../placeMessages';
 import { asIs, storedRecords, whenFilled, whenTrue } from './storedRecords';
 
 type Thread = readonly ChatMessage[];
@@ -160,10 +160,12 @@ export function normalizeConversations(map: unknown): Conversations {
  * conversation was deleted.
  */
 export function joinThread(
-  before: Thread | undefined,
-  theirs: Thread | undefined,
+  knownBefore: Thread | undefined,
+  storedNow: Thread | undefined,
   mine: Thread | undefined,
 ): Thread | undefined {
+  // Another tab may have stored the placeholder of a message that this tab already shows.
+  const [before, theirs] = [knownBefore, storedNow].map((rows) => rows && withoutReplaced(rows, mine ?? []));
   const known = new Set(before?.map((message) => message.id));
   const added = theirs?.filter((message) => !known.has(message.id)) ?? [];
   const stored = new Map(added.map((message) => [message.id, message]));
