@@ -73,7 +73,7 @@ export function createConnection(gateway: Gateway, chance: Chance) {
           if (state === 'cut') return end();
           socket.readyState = WEBSOCKET_STATE_OPEN;
           inPage(page, () => page.isClosed || socket.onopen?.({} as never));
-          take = gateway.connect(hear);
+          take = gateway.connect(hear, () => inPage(page, page.clock.now));
         }, chance.below(30)),
       );
       return socket;

@@ -7,7 +7,8 @@ import { MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS, RECALL_WINDOW_MS } from '../../.
 
 const SIMULATED_GATEWAY_DISK_WRITE_DELAY_MS = 20;
 
-type StoredDelivery = InboundDelivery & { delivery_id: string; at: number };
+/** `writersTime`: the time that the writer's app used when the gateway accepted the envelope. */
+type StoredDelivery = InboundDelivery & { delivery_id: string; at: number; writersTime: number };
 /** What the simulated gateway has stored on its disk. */
 type DiskContents = { boxes: Map<Did, StoredDelivery[]>; known: Map<string, StoredDelivery> };
 /**
@@ -26,30 +27,38 @@ export function createGateway() {
   let copy = structuredClone(kept);
   const logs = new Map<GroupId, GroupCommit[]>();
   const bundles = new Map<Did, PrekeyBundle>();
-  const connected = new Map<Did, (event: GatewayEvent) => void>();
+  const connected = new Map<Did, { tell(event: GatewayEvent): void; appTime(): number }>();
   const firstTakenAt = new Map<string, number>();
   const timeDiffers = new Set<string>();
+  /**
+   * Whether the gateway's clock has been wrong for so many hours that the gateway trusted it. If it never was, all apps must know the right
+   * time.
+   */
+  let hasTrustedWrongTime = false;
 
   const boxOf = (did: Did) => kept.boxes.get(did) ?? [];
   const keep = (did: Did, isKept: (delivery: StoredDelivery) => boolean) =>
     void kept.boxes.set(did, boxOf(did).filter(isKept));
-  function bring(did: Did, { at: _, ...data }: StoredDelivery) {
-    const isFromFuture = !data.is_doubted && data.relayed_at > clock.now() + MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS;
-    if (isFromFuture) timeDiffers.add(String(data.envelope.id));
-    connected.get(did)?.({ event: 'INCOMING_MESSAGE', data });
+  function bring(did: Did, { at: _, writersTime, ...data }: StoredDelivery) {
+    const reader = connected.get(did);
+    if (!reader) return;
+    const time = data.is_doubted ? writersTime : data.relayed_at;
+    const isFromFuture = time > reader.appTime() + MAX_UNCORRECTED_MESSAGE_TIME_ERROR_MS;
+    if (isFromFuture && hasTrustedWrongTime) timeDiffers.add(String(data.envelope.id));
+    reader.tell({ event: 'INCOMING_MESSAGE', data });
   }
 
   /**
    * Stores an envelope in a mailbox of this simulated gateway. Returns the time at which the gateway accepted it. For a duplicate, this is
    * when the first copy was accepted.
    */
-  function take(did: Did, envelope: RelayEnvelope): number {
+  function take(did: Did, envelope: RelayEnvelope, writersTime: number): number {
     const name = `${did} ${envelope.id}`;
     const former = kept.known.get(name);
     if (former) return former.relayed_at;
     const relayed_at = clock.mailTime();
     const doubt = wasDoubted(relayed_at) && { is_doubted: true as const };
-    const delivery = { envelope, relayed_at, ...doubt, delivery_id: name, at: Date.now() };
+    const delivery = { envelope, relayed_at, ...doubt, delivery_id: name, at: Date.now(), writersTime };
     const first = firstTakenAt.get(name) ?? relayed_at;
     firstTakenAt.set(name, first);
     if (relayed_at - first > RECALL_WINDOW_MS) timeDiffers.add(String(envelope.id));
@@ -63,32 +72,36 @@ export function createGateway() {
     const log = logs.get(group_id) ?? [];
     const next = { group_id, seq: log.length + 1, term: 1, sender_did, payload_hex, taken_at: clock.now() };
     logs.set(group_id, [...log, next]);
-    for (const tell of connected.values()) tell({ event: 'GROUP_COMMIT', data: next });
+    for (const { tell } of connected.values()) tell({ event: 'GROUP_COMMIT', data: next });
   }
 
   return {
     bundleOf: (did: Did) => bundles.get(did),
     /**
      * Whether the sender and the readers know different times of an envelope, and cannot notice it. Either the gateway forgot that it had
-     * accepted the envelope, and accepted it again minutes later. Or the gateway's clock was far ahead, and was corrected before the
-     * delivery.
+     * accepted the envelope, and accepted it again minutes later. Or the gateway had trusted a clock that was far ahead, and the writer's
+     * app still uses this time, but the reader's app does not: it was offline then, or has heard the corrected time first. For the reader,
+     * the message comes from the future, so it stands at the time of its arrival.
      */
     doesTimeDiffer: (envelopeId: string) => timeDiffers.has(envelopeId),
 
-    /** Opens a connection. `tell` brings events to the app, and the returned function takes the app's frames. */
-    connect(tell: (event: GatewayEvent) => void) {
+    /**
+     * Opens a connection. `tell` brings events to the app, and the returned function takes the app's frames. `appTime` returns the time that
+     * the app uses.
+     */
+    connect(tell: (event: GatewayEvent) => void, appTime: () => number = Date.now) {
       let me: Did = '';
       /** What this person has sent and the gateway has accepted since the last heartbeat. */
       let taken: [id: string, at: number][] = [];
       function takeAll(recipients: readonly Did[], envelope: RelayEnvelope) {
-        const at = Math.min(...recipients.map((did) => take(did, envelope)));
+        const at = Math.min(...recipients.map((did) => take(did, envelope, appTime())));
         if ((envelope.notify !== false || envelope.service) && !wasDoubted(at)) taken.push([String(envelope.id), at]);
       }
       tell({ event: 'AUTH_CHALLENGE', challenge: '', gateway_did: '', ...clock.tell() });
       return (frame: GatewayAction) => {
         if (frame.action === 'Auth') {
           me = frame.data.did;
-          connected.set(me, tell);
+          connected.set(me, { tell, appTime });
           tell({ event: 'AUTH_OK' });
           for (const delivery of boxOf(me)) bring(me, delivery);
         } else if (frame.action === 'Heartbeat') {
@@ -157,6 +170,7 @@ export function createGateway() {
     passed(ms: number) {
       sleptMs += ms;
       clock.pass(ms);
+      if (wrongMs && !clock.tell().isDoubted) hasTrustedWrongTime = true;
     },
   };
 }
