@@ -114,7 +114,7 @@ export type EntryEvent =
   | { name: 'attempt failed'; retriesForever: boolean; at: Time }
   /**
    * The message or signal has to be encrypted and sent again, because there is a new session with its reader. This event is also used for
-   * an edit that is just being encrypted, if its reader lacks the message.
+   * an edit that the reader's app ignores, because it lacks the message.
    */
   | { name: 'new session' }
   | { name: 'edited'; body: string; at: Time }
@@ -150,10 +150,6 @@ const isUnchanged = (entry: MessageOutboxEntry, from: MessageOutboxEntry) =>
   envelopeIdOf(entry) === envelopeIdOf(from);
 
 const isOutdated = ({ state }: MessageOutboxEntry) => state.name === 'sealed' && state.isOutdated === true;
-
-/** Whether this is an unsending or edit that was sent, and that the gateway has not answered yet. */
-export const isChangeUnanswered = (entry: MessageOutboxEntry) =>
-  changesOf(entry) !== undefined && entry.state.name === 'sealed' && !isOutdated(entry);
 
 /**
  * Returns what becomes of an outbox entry after an event: null if it has to be removed from the outbox, and the same object if the event

@@ -43,7 +43,7 @@ type Deps = {
   isReady(): boolean;
   rows: OutgoingRows;
   lateChanges: LateChanges;
-  resending: Pick<Resending, 'isOutdatedEnvelope' | 'updateWaitingMessage'>;
+  resending: Pick<Resending, 'isOutdatedEnvelope'>;
   /** Called when the disk has room again, because other messages may be waiting to be sent. */
   onDiskSpace(): Promise<void>;
 };
@@ -98,7 +98,6 @@ export function createGatewayAnswers({ store, services, now, update, isReady, on
         return lateChanges.markTooLate(stored, entries, takenAt) ? entries[entry.id]! : 'parked';
       lateChanges.confirmChange(entry, entries);
       delete entries[entry.id];
-      resending.updateWaitingMessage(entries, entry);
       return 'sent';
     });
     if (typeof result === 'object') await lateChanges.undo(result);

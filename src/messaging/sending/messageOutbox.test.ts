@@ -576,36 +576,23 @@ test('a missing message that is sent again is encrypted for the session that its
   expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 3']);
 });
 
-test.each([
-  ['in time', 'better', T + 50],
-  ['too late', 'old', T + 600_000],
-])(
-  'a message that its reader lacks is sent again once the gateway has answered an edit of it (that came %s)',
-  async (_when, body, editTakenAt) => {
-    const { outbox, store, services, world } = outboxHarness();
-    const former = message(T, encodeRichMessage({ id: T, body: 'old' }), { isSelf: true, status: 'sent', takenAt: T });
-    store.set('conversations', { [BEA]: [former] });
-    let accept = (_at: number) => {};
-    world.accepts = () => new Promise<number>((resolve) => (accept = resolve));
-    const text = encodeEditControl(T, 'better', T + 9);
-    const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
-    applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
-    void outbox.sendNew({ id: T + 9, conversationId: BEA, isGroup: false, text, notify: false, former });
-    await vi.advanceTimersByTimeAsync(0);
-    void outbox.sendMissing(BEA, [[0, T]]);
-    await vi.advanceTimersByTimeAsync(0);
-    expect(world.relayed.splice(0)).toEqual([text]);
-    world.accepts = () => Date.now();
-    vi.setSystemTime(Math.max(Date.now(), editTakenAt));
-    accept(editTakenAt);
-    await vi.advanceTimersByTimeAsync(1_000);
-    await outbox.flush();
-    expect(decodeEnvelope(world.relayed[0]!).body).toBe(body);
-    expect(decodeEnvelope(store.get().conversations[BEA]![0]!.text).body).toBe(body);
-    await vi.advanceTimersByTimeAsync(5_000);
-    expect(await outbox.getPendingCount()).toBe(0);
-  },
-);
+test('an edit whose message the reader lacks is sent again after that message', async () => {
+  const { outbox, store, world, text } = outboxHarness();
+  await outbox.sendNew(text(T));
+  const [former] = store.get().conversations[BEA]!;
+  let accept = (_word: true) => {};
+  world.accepts = () => new Promise<true>((resolve) => (accept = resolve));
+  const edit = encodeEditControl(T, 'better', T + 9);
+  void outbox.sendNew({ ...text(T + 9), text: edit, notify: false, former });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(world.relayed.splice(0)).toEqual([`text ${T}`, edit]);
+  world.accepts = () => true;
+  await outbox.sendMissing(BEA, [[0, T]]);
+  accept(true);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(world.relayed).toEqual([`text ${T}`, edit]);
+  expect(await outbox.getPendingCount()).toBe(0);
+});
 
 test('an edit that was made just when the reader began a new session, and then came too late, is undone for the writer and never reaches the reader', async () => {
   const kv = watchedKv(createMemoryKv(), async (write) => {

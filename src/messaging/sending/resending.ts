@@ -16,7 +16,7 @@ import { sharedIdOf } from '../messageReducers';
 import { messagesToResend } from '../messagesToResend';
 import { ownReactionSignal } from '../reactionSignal';
 import type { StateSaver } from '../stored/stateSaver';
-import { changesOf, envelopeIdOf, isChangeUnanswered, type MessageOutboxEntry, next } from './entryState';
+import { changesOf, envelopeIdOf, type MessageOutboxEntry, next } from './entryState';
 import type { Jobs } from './persistentQueue';
 
 const MIN_RESEND_INTERVAL_OF_SAME_MESSAGE_MS = 10_000;
@@ -74,7 +74,7 @@ export function createResending({ store, services, now, update }: Deps) {
     if (rows.length) services.stateSaver.changeMessages(rows.map(({ id }) => ({ did, id, to })));
   }
 
-  /** Has an outbox entry encrypted and sent again, because its reader cannot use a copy that is on its way or is just being encrypted. */
+  /** Has an outbox entry encrypted and sent again, because its reader cannot use a copy that is on its way. */
   function renew(entries: Entries, entry: MessageOutboxEntry) {
     const id = entry.state.name === 'asking' ? undefined : envelopeIdOf(entry);
     if (id) outdatedEnvelopes.add(id);
@@ -99,9 +99,8 @@ export function createResending({ store, services, now, update }: Deps) {
     for (const [i, row] of rows.entries()) {
       const { id } = row;
       const said = withoutWaitingChanges(entries, row);
-      // The reader's app ignores an edit of a message that it lacks. So if an edit is just being encrypted, have it encrypted again, after
-      // the message. If an edit was already sent, the message waits for the gateway's answer instead (see `readWaiting`).
-      for (const change of waitingChanges(entries, row)) if (!isChangeUnanswered(change)) renew(entries, change);
+      // The reader's app ignores an edit of a message that it lacks. So if an edit is already on its way, send it again after the message.
+      for (const change of waitingChanges(entries, row)) renew(entries, change);
       const createdAt = first - rows.length + i;
       const common = { conversationId: did, isGroup: false, attempts: 0 };
       entries[id] = { ...common, id, text: said.text, state: { name: 'owed' }, ...before[i], createdAt };
@@ -233,16 +232,6 @@ export function createResending({ store, services, now, update }: Deps) {
       if (!rows.length) return;
       await update((entries) => putInFront(entries, did, rows));
       showWaiting(did, rows);
-    },
-
-    /**
-     * To be called when the gateway has accepted an edit in time. If the message waits in the outbox because its reader lacks it, gives it
-     * the edited text.
-     */
-    updateWaitingMessage(entries: Entries, edit: MessageOutboxEntry): void {
-      const { conversationId: did } = edit;
-      const row = rowsOf(did).find(({ id }) => id === changesOf(edit)?.former.id);
-      if (row && entries[row.id]?.state.name === 'owed') putInFront(entries, did, [row]);
     },
 
     isOutdatedEnvelope: (envelopeId: string | undefined): boolean =>

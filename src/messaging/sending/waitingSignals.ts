@@ -7,7 +7,7 @@ import { kindOf } from '../controlKinds';
 import { messagesOf } from '../conversations';
 import type { MediaOutbox } from '../media/mediaOutbox';
 import { findOwn } from '../messageReducers';
-import { changesOf, isChangeUnanswered, type MessageOutboxEntry, type NewEntry } from './entryState';
+import type { MessageOutboxEntry, NewEntry } from './entryState';
 
 type Entry = Pick<NewEntry, 'conversationId' | 'text' | 'notify'>;
 
@@ -39,7 +39,7 @@ export function subjectOf(entry: Entry, { myIdentity, conversations }: AppState)
 export type Waiting = { entries: MessageOutboxEntry[]; isEarly(entry: MessageOutboxEntry): boolean };
 
 /**
- * Reads the outbox and tells which entries must not be sent yet. Readers drop signals about messages that they do not have, so these wait
+ * Reads the outbox and tells which signals must not be sent yet. Readers drop signals about messages that they do not have, so these wait
  * until the gateway has the message. If the same message was first unsent and then edited, in a tab that did not know of the unsending
  * yet, the edit waits until it is clear whether the unsending came in time. The queue of uploads is read before the outbox: messages move
  * in this direction, and could otherwise be missed in both.
@@ -53,12 +53,6 @@ export async function readWaiting(
   return {
     entries,
     isEarly(entry) {
-      if (isChangeUnanswered(entry)) return false;
-      // The reader lacks this message, so it has to be sent again. An edit of it is already on its way, but the reader's app will drop that
-      // edit, and a second copy of it could come too late. So the message waits for the gateway's answer. If the edit was in time, the
-      // message is then sent with the edited text.
-      if (entry.state.name === 'owed' && entry.notify !== false)
-        return entries.some((other) => isChangeUnanswered(other) && changesOf(other)?.former.id === entry.id);
       const subject = subjectOf(entry, store.get());
       if (subject === undefined) return false;
       const isEdit = signalOf(entry)?.kind === 'edit';
