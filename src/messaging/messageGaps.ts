@@ -234,11 +234,12 @@ export function noteStored(from: string, id: MessageId, former: MessageId | unde
 
 /**
  * The latest message that a receipt up to `upTo` may cover. A message that is not on the disk yet gets no receipt, because its writer's app
- * never sends it again after one.
+ * never sends it again after one. `isStored` says whether a message is on the disk after all: if the browser is ended by force, it loses the
+ * latest changes of the local storage.
  */
-export function lastStored(from: string, upTo: MessageId): MessageId {
+export function lastStored(from: string, upTo: MessageId, isStored: (id: MessageId) => boolean): MessageId {
   const { known, maybeLost } = readReceived(from);
-  const unstored = known.slice(known.findLastIndex((id) => !maybeLost.includes(id)) + 1);
+  const unstored = known.slice(known.findLastIndex((id) => !maybeLost.includes(id) || isStored(id)) + 1);
   const first = Math.min(...unstored);
   return upTo < first ? upTo : Math.max(0, ...known.filter((id) => id < first));
 }

@@ -47,9 +47,11 @@ type Deps = {
   newest: ReadonlyMap<Did, MessageId>;
   /** The people from whom a delivery could not be processed. Receipts cover no message after `before`. */
   failedDeliveries: ReadonlyMap<Did, { before?: MessageId }>;
+  /** Whether this message is in its conversation and on the disk. `from` is the key of its writer. */
+  isStored(from: string, id: MessageId): boolean;
 };
 
-export function createReceiptSender({ store, services, now, stored, newest, failedDeliveries }: Deps) {
+export function createReceiptSender({ store, services, now, stored, newest, failedDeliveries, isStored }: Deps) {
   const showMissed = createMissedMembers({ store, now });
   /** For each person, the latest message that is covered by a "delivered" receipt sent since the page was opened. */
   const reported = new Map<string, MessageId>();
@@ -124,7 +126,7 @@ export function createReceiptSender({ store, services, now, stored, newest, fail
     for (const [key, read] of Object.entries(stored.load('read'))) {
       const { peerDid: did, groupId } = readReceiptKey(key);
       if ((!groupId && isRefused(did)) || mustWait(did)) continue;
-      const upTo = lastStored(key, groupId ? read : mayName(did, read));
+      const upTo = lastStored(key, groupId ? read : mayName(did, read), (id) => isStored(key, id));
       if (upTo > (told[key] ?? 0))
         yield covering(
           { did, upTo, from: key },

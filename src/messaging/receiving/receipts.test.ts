@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { writeLocalJson } from '../../device/localStore';
 import { stubPage } from '../../device/testing/stubPage';
-import type { BlockedPeer, Did } from '../../foundation/records';
+import type { BlockedPeer, Conversations, Did } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
-import { BEA, CAL, GROUP_DID, messagingStore, notHiding, onlyDevice, person, T } from '../testing/fixtures';
+import { BEA, CAL, GROUP_DID, message, messagingStore, notHiding, onlyDevice, person, T } from '../testing/fixtures';
 import { createReceipts } from './receipts';
 import { LAST_RECEIPT_KEY } from './storedReceipts';
 
@@ -30,6 +30,7 @@ function start(
   isCryptoLeader = true,
   blockedPeers: readonly BlockedPeer[] = [],
   onSaved: (then: () => void) => void = (then) => then(),
+  conversations: Conversations = {},
 ) {
   const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal'), person(GROUP_DID, 'Us', { isGroup: true })];
   const sendControl = async (did: Did, text: string) => {
@@ -38,7 +39,7 @@ function start(
     return { outcome: gateway.takes ? ('sent' as const) : ('failed' as const) };
   };
   return createReceipts({
-    store: messagingStore({ contacts, blockedPeers, isCryptoLeader, gatewayStatus: 'ok' }),
+    store: messagingStore({ contacts, blockedPeers, isCryptoLeader, gatewayStatus: 'ok', conversations }),
     services: {
       ...{ sendControl, session: { gateway }, otherDevice: onlyDevice, presenceGuard: notHiding },
       deliveryQueue: { isOpen: (id) => id === 'waits for its turn' },
@@ -367,6 +368,15 @@ test.each([undefined, GROUP_DID])(
     expect(gateway.got.slice(1)).toEqual([[BEA, read(T + 1, group)]]);
   },
 );
+
+test('a message that was read is reported as read even if the browser was ended before it wrote its last changes of the local storage', async () => {
+  // The page has stored the message, but the local storage still says that it has not.
+  start(true, [], () => {}).follow(BEA, T, undefined);
+  const next = start(true, [], undefined, { [BEA]: [message(T, 'hi', { senderDid: BEA })] });
+  next.read(BEA, T);
+  await settle();
+  expect(gateway.got).toEqual([[BEA, read(T)]]);
+});
 
 test("a friend's app gets no further receipt after it has said that it cannot send the missing messages", async () => {
   gateway.confirmsAfterMs = 500;

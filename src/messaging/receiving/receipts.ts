@@ -23,7 +23,7 @@ import {
   wasRefused,
   writersToAsk,
 } from '../messageGaps';
-import { sharedIdOf } from '../messageReducers';
+import { findMessage, sharedIdOf } from '../messageReducers';
 import type { SendControl } from '../sending/sendControl';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
@@ -66,7 +66,13 @@ export function createReceipts({ store, services, now }: Deps) {
   /** Deliveries that failed before the last login and that the gateway has not sent again since, each with its sender. */
   let awaited = new Map<string, Did>();
   let gone: ReturnType<typeof setTimeout> | undefined;
-  const sender = createReceiptSender({ store, services, now, stored, newest, failedDeliveries });
+  const nameOf = (from: string, id: MessageId) => `${from} ${id}`;
+  function isStored(from: string, id: MessageId): boolean {
+    const { peerDid: author, groupId } = readReceiptKey(from);
+    const thread = messagesOf(store.get().conversations, groupId ?? author);
+    return !beingStored.has(nameOf(from, id)) && findMessage(thread, { msgId: id, author }) !== undefined;
+  }
+  const sender = createReceiptSender({ store, services, now, stored, newest, failedDeliveries, isStored });
   const { send, sendSoon, resendReceipt } = sender;
 
   /**
@@ -120,12 +126,13 @@ export function createReceipts({ store, services, now }: Deps) {
       findGaps: (former: MessageId) => readonly Gap[] = (last) => [[0, last]],
     ): void {
       const from = receiptKey(peerDid, groupId);
-      const nameOf = (one: MessageId) => `${from} ${one}`;
-      const isNew = noteArrived(from, id, former, (last) => (beingStored.has(nameOf(last)) ? [] : findGaps(last)));
-      beingStored.add(nameOf(id));
+      const isNew = noteArrived(from, id, former, (last) =>
+        beingStored.has(nameOf(from, last)) ? [] : findGaps(last),
+      );
+      beingStored.add(nameOf(from, id));
       if (isNew && id <= (stored.load('read')[from] ?? 0)) noteUnseen(from, id, former);
       services.stateSaver.onSaved(() => {
-        beingStored.delete(nameOf(id));
+        beingStored.delete(nameOf(from, id));
         const isNews = noteStored(from, id, former);
         const asks = groupId && hasAnswered(store.get(), groupId) && missingFrom(from, Number.POSITIVE_INFINITY).length;
         if (asks) stored.raise('arrived', from, ID_BEFORE_ALL_MESSAGES);
