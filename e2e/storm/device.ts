@@ -199,7 +199,7 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
       forget(page);
       // Wait for a moment in the page before reloading. If the app has just added an entry to the browser's history, Chromium would
       // otherwise lose the entries before it.
-      await page.evaluate(() => new Promise((done) => setTimeout(done, 50)));
+      await page.evaluate(() => new Promise((done) => setTimeout(done, 500)));
       await page.reload();
       await started(page);
     },
