@@ -230,11 +230,15 @@ test('if a message is edited twice, the second edit counts, even if the clock wa
   expect(messageContent(row()).body).toBe('at seven');
 });
 
-test('a message that is edited while it is being unsent stays unsent, and nobody gets its new text', async () => {
-  const { sendRecall, sendEdit, control, row } = harness([own()]);
-  await Promise.all([sendRecall(BEA, row()), sendEdit(BEA, T, 'a secret')]);
+test('a message that is edited or unsent once more while it is being unsent stays unsent, and nobody is told of the second change', async () => {
+  const { sendRecall, sendEdit, unsend, control, row } = harness([own()]);
+  unsend.mockImplementationOnce(async (_id, _signal, show) => {
+    show();
+    return true;
+  });
+  await Promise.all([sendRecall(BEA, row()), sendRecall(BEA, row()), sendEdit(BEA, T, 'a secret')]);
   expect(row().recalled).toBe(true);
-  expect(String(control.mock.calls)).not.toContain('secret');
+  expect(control).not.toHaveBeenCalled();
 });
 
 test('a reaction can be set, changed and removed, and in a group it is sent to all members', async () => {

@@ -97,6 +97,9 @@ export function createMessageActions(deps: Deps) {
     return messagesOf(store.get().conversations, did).find(({ id }) => id === msgId);
   }
 
+  const isUnsent = (did: Did, msgId: MessageId) =>
+    messagesOf(store.get().conversations, did).some(({ id, recalled }) => id === msgId && recalled);
+
   /**
    * Removes the mark "edited" from a message that was edited before it was sent, because nobody has seen its former text. `editedAt` stays,
    * because tabs compare it to find the latest version.
@@ -232,6 +235,9 @@ export function createMessageActions(deps: Deps) {
       const show = () =>
         applyOwn(did, message.isSelf ? me.did : message.senderDid, { kind: 'recall', msgId: sharedId });
       const neverLeft = await services.messageOutbox.unsend(message.id, signal, show).catch(notStored);
+      // The user may have unsent the message twice, and the first unsending has just removed it from the outbox. A second one would bring the
+      // message back if it came too late.
+      if (!neverLeft && isUnsent(did, message.id)) return;
       if (isLate && !neverLeft) return toast('toast.recallTooOld');
       if (!neverLeft) show();
       const outcome = neverLeft ? 'sent' : (await services.sendControl(thread.did, signal, message)).outcome;
@@ -257,7 +263,7 @@ export function createMessageActions(deps: Deps) {
       const editedAt = Math.max(now(), (message.editedAt ?? 0) + 1);
       const neverLeft = await services.messageOutbox.rewrite(message.id, newText, editedAt).catch(notStored);
       // The user may have unsent the message meanwhile. Nobody may get its new text then.
-      if (messagesOf(store.get().conversations, did).find(({ id }) => id === message.id)?.recalled) return;
+      if (isUnsent(did, message.id)) return;
       // Change the message here at the same moment in which the signal for the other people is created. If the page closed between the two,
       // only this device would have the edit.
       applyOwn(did, me.did, { kind: 'edit', msgId: sharedId, newText, editedAt });
