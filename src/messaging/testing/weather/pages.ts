@@ -136,10 +136,12 @@ export function beginTime(): void {
   vi.useFakeTimers({ now: SIMULATED_START_TIME });
   for (const name of ['setTimeout', 'setInterval'] as const) {
     const begin = globalThis[name];
-    const beginHere = (run: (...given: unknown[]) => void, ms?: number, ...given: unknown[]) => {
+    const beginHere = (run: (...given: unknown[]) => void, ms = 0, ...given: unknown[]) => {
       const page = pages.getStore();
       const runHere = () => pages.run(page, () => (page?.isClosed ? clearInterval(timer) : run(...given)));
-      const timer: NodeJS.Timeout = begin(runHere, ms);
+      // Wait for at least 1 ms, as Node does. Vitest's timers do so only if they are set while another timer runs. So a timer that was set
+      // just after that one would run before it, and frames of a connection would arrive in the wrong order.
+      const timer: NodeJS.Timeout = begin(runHere, Math.max(1, ms));
       return timer;
     };
     // Keep the properties by which the test framework restores the real timers.
