@@ -126,7 +126,9 @@ export function createReceiptSender({ store, services, now, stored, newest, fail
     for (const [key, read] of Object.entries(stored.load('read'))) {
       const { peerDid: did, groupId } = readReceiptKey(key);
       if ((!groupId && isRefused(did)) || mustWait(did)) continue;
-      const upTo = lastStored(key, groupId ? read : mayName(did, read), (id) => isStored(key, id));
+      const last = groupId ? read : mayName(did, read);
+      if (last <= (told[key] ?? 0)) continue;
+      const upTo = lastStored(key, last, (id) => isStored(key, id));
       if (upTo > (told[key] ?? 0))
         yield covering(
           { did, upTo, from: key },
