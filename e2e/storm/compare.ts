@@ -135,7 +135,10 @@ export async function logHeld(rooms: readonly Room[], log: (line: string) => voi
   for (const { name, people, didFor } of rooms)
     for (const person of people) {
       const { rows } = await person.view(person.tabs[0]!, didFor(person));
-      const lines = rows.map(({ id, text, status = '' }) => `${text} (${new Date(id).toISOString()} ${status})`);
+      const lines = rows.map(
+        ({ id, text, takenAt = 0, status = '' }) =>
+          `${text} (${new Date(id).toISOString()}, accepted ${new Date(takenAt).toISOString()}, ${status})`,
+      );
       log(`in ${name}, ${person.name} holds ${lines.join(', ')}`);
     }
   for (const person of new Set(rooms.flatMap(({ people }) => people)))

@@ -31,8 +31,10 @@ export async function openGateway() {
     await gateway.stop();
     rmSync(dataDir, { recursive: true, force: true });
     dataDir = left;
-    gateway = await startGateway({ host: '::1', dataDir });
-    gateway.advance(aheadMs);
+    // Let the new gateway start with the simulated time. If it first had the real one, it would doubt its clock for a moment.
+    const aheadAtStart = aheadMs;
+    gateway = await startGateway({ host: '::1', dataDir, clock: () => Date.now() + aheadAtStart });
+    gateway.advance(aheadMs - aheadAtStart);
   }
 
   return {

@@ -109,7 +109,7 @@ const readIds = (value: unknown, most: number) => readList(value, most, readTime
 /**
  * Reads the ids of the latest messages that were sent to this person or group in the present encryption session, in the order of sending.
  */
-const readSentIds = (did: Did) =>
+export const readSentIds = (did: Did): readonly MessageId[] =>
   readIds(readLocalJson(nameOf('left', normalizeDid(did))), REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION);
 
 function readReceived(from: string): ReceivedMessages {

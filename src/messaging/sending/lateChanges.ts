@@ -14,6 +14,7 @@ import { withRow } from '../messageOrder';
 import { acceptedAtOf, applyMessageEdit, findOwn, sharedIdOf } from '../messageReducers';
 import type { StateSaver } from '../stored/stateSaver';
 import { changesOf, type MessageOutboxEntry, next } from './entryState';
+import { hasCertainlyArrived } from './outgoingRows';
 import type { Jobs } from './persistentQueue';
 import type { Resending } from './resending';
 import { signalOf } from './waitingSignals';
@@ -63,8 +64,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
   function hasReceipt(entry: MessageOutboxEntry): boolean {
     const former = changesOf(entry)?.former;
     const row = former && messageOf(entry, former);
-    const status = row?.reported ?? row?.status;
-    return status === 'delivered' || status === 'read';
+    const { conversationId: did } = entry;
+    return row !== undefined && hasCertainlyArrived(messagesOf(store.get().conversations, did), did, row);
   }
 
   /**

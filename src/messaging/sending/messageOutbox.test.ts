@@ -618,25 +618,35 @@ test('an edit that was made just when the reader began a new session, and then c
   expect(store.get().conversations[BEA]).toMatchObject([{ text: `text ${T}`, status: 'sent' }]);
 });
 
-test('a group member who lacks a message does not get its edit if that edit has waited too long', async () => {
-  const { outbox, store, services, world } = outboxHarness();
-  const sentAgain: string[] = [];
-  const sendAgain = async (_group: string, _member: string, texts: readonly string[]) => void sentAgain.push(...texts);
-  services.features.outbound = { groups: { sendAgain } as unknown as GroupSending };
-  const old = encodeRichMessage({ id: T, body: 'old' });
-  const former = message(T, old, { isSelf: true, status: 'sent', takenAt: T, groupId: GROUP_DID });
-  store.set('conversations', { [GROUP_DID]: [former] });
-  world.isOnline = false;
-  const text = encodeEditControl(T, 'better', T + 10);
-  const source = { threadDid: GROUP_DID, actorDid: ME, isSelf: true, rowId: 0 };
-  applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
-  await outbox.sendNew({ id: T + 10, conversationId: GROUP_DID, isGroup: true, text, notify: false, former });
-  await vi.advanceTimersByTimeAsync(600_000);
-  world.isOnline = true;
-  await outbox.sendMissing(BEA, [[1, T]], GROUP_DID);
-  expect(sentAgain.map((sent) => decodeEnvelope(sent).body)).toEqual(['old']);
-  expect(store.get().conversations[GROUP_DID]).toMatchObject([{ text: old }]);
-});
+test.each(['waits for a connection, and is then too late', 'is on its way'])(
+  'a group member who lacks a message gets it without an edit that %s',
+  async (how) => {
+    const { outbox, store, services, world } = outboxHarness();
+    const sentAgain: string[] = [];
+    const groups = {
+      sendAgain: async (_group: string, _member: string, texts: readonly string[]) => void sentAgain.push(...texts),
+      buildGroupFanout: async (_group: string, text: string) => ({ recipients: [BEA], fanout: { id: 'edit', text } }),
+    };
+    services.features.outbound = { groups: groups as unknown as GroupSending };
+    const old = encodeRichMessage({ id: T, body: 'old' });
+    const former = message(T, old, { isSelf: true, status: 'sent', takenAt: T, groupId: GROUP_DID });
+    store.set('conversations', { [GROUP_DID]: [former] });
+    const text = encodeEditControl(T, 'better', T + 10);
+    const source = { threadDid: GROUP_DID, actorDid: ME, isSelf: true, rowId: 0 };
+    applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
+    const isSent = how === 'is on its way';
+    world.isOnline = isSent;
+    world.accepts = () => new Promise(() => {});
+    void outbox.sendNew({ id: T + 10, conversationId: GROUP_DID, isGroup: true, text, notify: false, former });
+    await vi.advanceTimersByTimeAsync(isSent ? 0 : 600_000);
+    expect(world.relayed).toEqual(isSent ? [text] : []);
+    world.isOnline = true;
+    await outbox.sendMissing(BEA, [[1, T]], GROUP_DID);
+    expect(sentAgain.map((sent) => decodeEnvelope(sent).body)).toEqual(['old']);
+    const shown = store.get().conversations[GROUP_DID]?.map((row) => decodeEnvelope(row.text).body);
+    expect(shown).toEqual([isSent ? 'better' : 'old']);
+  },
+);
 
 test('a message that was being sent when this device began a new session is sent again', async () => {
   const { outbox, world, text, statuses } = outboxHarness();
@@ -745,6 +755,29 @@ test('messages keep their order if their page was closed before the gateway’s 
   await outbox.flush();
   const rows = store.get().conversations[BEA]!.filter(({ id }) => id <= T + 1);
   expect(rows.map(({ id }) => id)).toEqual([T, T + 1]);
+});
+
+test('a message that is sent an hour late stands below what was written meanwhile, even if a receipt for a later message covers it', async () => {
+  stubPage();
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { outbox, services, store, world, text } = outboxHarness();
+  const times = { [T]: T + 3_600_000, [T + 1]: T + 1 };
+  store.set('conversations', {
+    [BEA]: [T, T + 1].map((id) =>
+      message(id, encodeRichMessage({ id, body: '' }), { isSelf: true, status: 'sending' }),
+    ),
+  });
+  const send = (id: number) => outbox.sendNew({ ...text(id), text: encodeRichMessage({ id, body: '' }) });
+  world.accepts = () => times[T + 1]!;
+  await send(T + 1);
+  world.accepts = () => false;
+  await send(T);
+  services.peerSignals.applyPeerDelivered(BEA, T + 1);
+  vi.setSystemTime(times[T]!);
+  store.set('conversations', (all) => appendMessages(all, BEA, message(T + 60_000, 'Hello?', { takenAt: T + 60_000 })));
+  world.accepts = () => times[T]!;
+  await outbox.flush();
+  expect(store.get().conversations[BEA]?.map(({ id }) => id)).toEqual([T + 1, T + 60_000, T]);
 });
 
 test('a photo is sent and shown as sent, even if the page closed right after the upload', async () => {

@@ -279,10 +279,10 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
         return;
       }
       await clock.whenKnown();
-      // An edit or unsending that waited too long is undone first. Otherwise this member would get the edited text, and nobody else would.
+      // An unsending that waited too long is undone first, because this member then has to get the message.
       for (const entry of await queue.getAll())
         if (sameDid(entry.conversationId, groupId)) await lateChanges.undoOverdue(entry);
-      const rows = resending.missedBy(did, gaps, groupId);
+      const rows = await resending.missedBy(did, gaps, groupId);
       for (const areRead of [true, false]) {
         const some = rows.filter(({ readByDids }) => includesDid(readByDids, did) === areRead);
         const texts = some.map(({ id, text }) => sealing.addSendingDetails({ id, conversationId: groupId, text }));

@@ -5,6 +5,7 @@ import type { Accepted } from '../../gateway/connectionRequest';
 import { messageContent } from '../../protocol/messageContent';
 import { decodeEnvelope, EDIT_WINDOW_MS, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
+import { readSentIds } from '../messageGaps';
 import { isWaiting, placeOf, placeTaken, shownAt, standingAt } from '../messageOrder';
 import { findMessage, sharedIdOf } from '../messageReducers';
 import { isTemporary } from '../messageRules';
@@ -31,6 +32,18 @@ type Deps = {
 
 type Attempt = Pick<MessageOutboxEntry, 'id' | 'conversationId' | 'notify' | 'isAgain'>;
 type Answer = { isDoubted?: boolean; leftAt?: Time; arrivedBefore?: Time };
+
+/**
+ * Whether a receipt proves that a reader has this message of the user. A receipt covers all lower ids, also those of messages that were
+ * sent after it, such as a photo whose upload took long. So it proves nothing about those.
+ */
+export function hasCertainlyArrived(messages: readonly ChatMessage[], did: Did, message: ChatMessage): boolean {
+  const hasReceipt = ({ isSelf, status, reported }: ChatMessage) =>
+    isSelf && (reported !== undefined || status === 'delivered' || status === 'read');
+  const newest = Math.max(...messages.filter(hasReceipt).map(sharedIdOf));
+  const sent = readSentIds(did);
+  return hasReceipt(message) && sent.indexOf(sharedIdOf(message)) <= sent.indexOf(newest);
+}
 
 export function createOutgoingRows({ store, services, now, update }: Deps) {
   /** Finds the message of an outbox entry in its conversation. Returns undefined for signals, which are not listed there. */
@@ -145,9 +158,8 @@ export function createOutgoingRows({ store, services, now, update }: Deps) {
      * attempt, otherwise undefined.
      */
     arrivedBefore(entry: MessageOutboxEntry): number | undefined {
-      const row = rowOf(entry);
-      const status = row?.reported ?? row?.status;
-      return status === 'delivered' || status === 'read' ? now() : undefined;
+      const [row, did] = [rowOf(entry), entry.conversationId];
+      return row && hasCertainlyArrived(messagesOf(store.get().conversations, did), did, row) ? now() : undefined;
     },
 
     /**

@@ -185,14 +185,17 @@ export function createResending({ store, services, now, update }: Deps) {
       if (rows.length) await update((entries) => putInFront(entries, did, rows));
     },
 
-    /** Returns the messages of a group that one member lacks, so that they can be sent again to that member only. */
-    missedBy(peerDid: Did, gaps: readonly Gap[], groupId: GroupId): ChatMessage[] {
+    /**
+     * Returns the messages of a group that one member lacks, so that they can be sent again to that member only. Leaves out edits that are
+     * still in the outbox: if such an edit comes too late, it is undone, and the other members never see it.
+     */
+    async missedBy(peerDid: Did, gaps: readonly Gap[], groupId: GroupId): Promise<ChatMessage[]> {
       const thread = messagesOf(store.get().conversations, groupId);
       const rows = messagesToResend(thread, gaps, peerDid)
         .filter((row) => !wasJustResent(row, peerDid))
         .slice(0, MAX_MESSAGES_RESENT_TOGETHER);
       for (const row of rows) noteResend(row, peerDid);
-      return rows;
+      return update((entries) => rows.map((row) => withoutWaitingChanges(entries, row)));
     },
 
     /**
