@@ -26,6 +26,8 @@ export type Row = {
 export type View = { rows: Row[]; unread: number; timer: number };
 export type Device = Awaited<ReturnType<typeof createDevice>>;
 
+const SET_CLOCK_TIMEOUT_MS = 5_000;
+
 declare const storm: { setClock(aheadMs: number): void; textOf(sent: string): string; editOf(sent: string): string };
 
 /** Runs in each page before the app. Lets the test change the clock for all tabs, also after a reload. */
@@ -235,9 +237,11 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
     },
 
     async setClock(aheadMs: number) {
-      await Promise.all(
+      const set = Promise.all(
         context.pages().map((page) => page.evaluate((ms) => storm.setClock(ms), aheadMs).catch(() => {})),
       );
+      // A page that is being opened when another tab crashes may never answer.
+      await Promise.race([set, new Promise((resolve) => setTimeout(resolve, SET_CLOCK_TIMEOUT_MS))]);
     },
 
     async refuseWrites(forMs: number) {
