@@ -15,7 +15,10 @@ function answering(rows: readonly ChatMessage[]) {
     const payload = parsePayload(text);
     if (payload.kind === 'group_missed') said.set(to, [...(said.get(to) ?? []), ...payload.texts]);
   }
-  const services = { stateSaver: { reread: async () => {} } };
+  const services = {
+    stateSaver: { reread: async () => {} },
+    messageOutbox: { withoutWaitingEdits: async (rows: readonly ChatMessage[]) => rows },
+  };
   const deps = { store, services, now: () => 10_000_000 } as unknown as GroupDeps;
   const payloads = { tell } as unknown as PayloadOutbox;
   const sharing = { messagesFor: async () => () => true } as unknown as KeySharing;

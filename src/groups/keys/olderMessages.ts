@@ -158,7 +158,8 @@ export function createMessageAnswers(
       if (there.some(({ recalled }) => recalled)) unsent.push(at);
       if (!there.length) gone.push(at);
     }
-    const texts = found.map((row) => withSendingDetails(row.text, sendingDetailsOf(row)));
+    const sent = await services.messageOutbox.withoutWaitingEdits(found);
+    const texts = sent.map((row) => withSendingDetails(row.text, sendingDetailsOf(row)));
     const reactions = reactionsUntil(groupId, Math.max(...taken), isForThem);
     texts.push(...reactions.filter((word) => isDue(`${groupId} ${asker} ${word}`)));
     await sendMissed(groupId, asker, texts);

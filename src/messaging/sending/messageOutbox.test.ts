@@ -757,27 +757,27 @@ test('messages keep their order if their page was closed before the gateway’s 
   expect(rows.map(({ id }) => id)).toEqual([T, T + 1]);
 });
 
-test('a message that is sent an hour late stands below what was written meanwhile, even if a receipt for a later message covers it', async () => {
+test.each([
+  ['below what was written meanwhile if its reader only confirmed a later message', T + 1, [T + 1, T + 60_000, T]],
+  ['where its reader has it if they confirmed this one', T, [T, T + 1, T + 60_000]],
+])('a message that the gateway confirms after an hour stands %s', async (_place, confirmed, order) => {
   stubPage();
   onTestFinished(() => void vi.unstubAllGlobals());
   const { outbox, services, store, world, text } = outboxHarness();
-  const times = { [T]: T + 3_600_000, [T + 1]: T + 1 };
-  store.set('conversations', {
-    [BEA]: [T, T + 1].map((id) =>
-      message(id, encodeRichMessage({ id, body: '' }), { isSelf: true, status: 'sending' }),
-    ),
-  });
-  const send = (id: number) => outbox.sendNew({ ...text(id), text: encodeRichMessage({ id, body: '' }) });
-  world.accepts = () => times[T + 1]!;
+  const textOf = (id: number) => encodeRichMessage({ id, body: '' });
+  const waiting = [T, T + 1].map((id) => message(id, textOf(id), { isSelf: true, status: 'sending' }));
+  store.set('conversations', { [BEA]: waiting });
+  const send = (id: number) => outbox.sendNew({ ...text(id), text: textOf(id) });
+  world.accepts = () => Date.now();
   await send(T + 1);
   world.accepts = () => false;
   await send(T);
-  services.peerSignals.applyPeerDelivered(BEA, T + 1);
-  vi.setSystemTime(times[T]!);
+  services.peerSignals.applyPeerDelivered(BEA, confirmed);
   store.set('conversations', (all) => appendMessages(all, BEA, message(T + 60_000, 'Hello?', { takenAt: T + 60_000 })));
-  world.accepts = () => times[T]!;
+  vi.setSystemTime(T + 3_600_000);
+  world.accepts = () => Date.now();
   await outbox.flush();
-  expect(store.get().conversations[BEA]?.map(({ id }) => id)).toEqual([T + 1, T + 60_000, T]);
+  expect(store.get().conversations[BEA]?.map(({ id }) => id)).toEqual(order);
 });
 
 test('a photo is sent and shown as sent, even if the page closed right after the upload', async () => {

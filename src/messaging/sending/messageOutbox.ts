@@ -282,13 +282,15 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       // An unsending that waited too long is undone first, because this member then has to get the message.
       for (const entry of await queue.getAll())
         if (sameDid(entry.conversationId, groupId)) await lateChanges.undoOverdue(entry);
-      const rows = await resending.missedBy(did, gaps, groupId);
+      const rows = await resending.withoutWaitingEdits(resending.missedBy(did, gaps, groupId));
       for (const areRead of [true, false]) {
         const some = rows.filter(({ readByDids }) => includesDid(readByDids, did) === areRead);
         const texts = some.map(({ id, text }) => sealing.addSendingDetails({ id, conversationId: groupId, text }));
         await services.features.outbound.groups?.sendAgain(groupId, did, texts, areRead);
       }
     },
+
+    withoutWaitingEdits: resending.withoutWaitingEdits,
 
     stop: (): void => clearTimeout(timer),
   };

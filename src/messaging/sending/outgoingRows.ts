@@ -38,11 +38,13 @@ type Answer = { isDoubted?: boolean; leftAt?: Time; arrivedBefore?: Time };
  * sent after it, such as a photo whose upload took long. So it proves nothing about those.
  */
 export function hasCertainlyArrived(messages: readonly ChatMessage[], did: Did, message: ChatMessage): boolean {
-  const hasReceipt = ({ isSelf, status, reported }: ChatMessage) =>
-    isSelf && (reported !== undefined || status === 'delivered' || status === 'read');
-  const newest = Math.max(...messages.filter(hasReceipt).map(sharedIdOf));
+  const isDelivered = ({ status }: ChatMessage) => status === 'delivered' || status === 'read';
+  // Until the gateway has confirmed a message, receipts for later ones are only noted in `reported`. So this receipt named the message.
+  if (isDelivered(message) && message.takenAt === undefined) return true;
+  const isCovered = (row: ChatMessage) => row.isSelf && (row.reported !== undefined || isDelivered(row));
+  const newest = Math.max(...messages.filter(isCovered).map(sharedIdOf));
   const sent = readSentIds(did);
-  return hasReceipt(message) && sent.indexOf(sharedIdOf(message)) <= sent.indexOf(newest);
+  return isCovered(message) && sent.indexOf(sharedIdOf(message)) <= sent.indexOf(newest);
 }
 
 export function createOutgoingRows({ store, services, now, update }: Deps) {

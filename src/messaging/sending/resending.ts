@@ -185,18 +185,25 @@ export function createResending({ store, services, now, update }: Deps) {
       if (rows.length) await update((entries) => putInFront(entries, did, rows));
     },
 
-    /**
-     * Returns the messages of a group that one member lacks, so that they can be sent again to that member only. Leaves out edits that are
-     * still in the outbox: if such an edit comes too late, it is undone, and the other members never see it.
-     */
-    async missedBy(peerDid: Did, gaps: readonly Gap[], groupId: GroupId): Promise<ChatMessage[]> {
+    /** Returns the messages of a group that one member lacks, so that they can be sent again to that member only. */
+    missedBy(peerDid: Did, gaps: readonly Gap[], groupId: GroupId): ChatMessage[] {
       const thread = messagesOf(store.get().conversations, groupId);
       const rows = messagesToResend(thread, gaps, peerDid)
         .filter((row) => !wasJustResent(row, peerDid))
         .slice(0, MAX_MESSAGES_RESENT_TOGETHER);
       for (const row of rows) noteResend(row, peerDid);
-      return update((entries) => rows.map((row) => withoutWaitingChanges(entries, row)));
+      return rows;
     },
+
+    /**
+     * Returns these messages as they were before edits that the gateway has not accepted yet. Such an edit may come too late and is then
+     * undone, and only readers who had already got the new text would keep it.
+     */
+    withoutWaitingEdits: (rows: readonly ChatMessage[]): Promise<ChatMessage[]> =>
+      update((entries) => {
+        const waiting = Object.entries(entries).filter(([, { state }]) => state.name !== 'taken');
+        return rows.map((row) => withoutWaitingChanges(Object.fromEntries(waiting), row));
+      }),
 
     /**
      * To be called when this device has begun a new session. Waiting messages are encrypted for that session. Envelopes that the gateway
