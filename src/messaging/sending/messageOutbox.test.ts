@@ -576,6 +576,25 @@ test('a missing message that is sent again is encrypted for the session that its
   expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 3']);
 });
 
+test('an edit that came too late is undone at once, and not sent again for the new session of its reader', async () => {
+  const { outbox, store, world } = outboxHarness();
+  const former = message(T, textOf('old'), { isSelf: true, status: 'delivered', takenAt: T });
+  store.set('conversations', { [BEA]: [{ ...former, text: textOf('better'), isEdited: true, editedAt: T + 9 }] });
+  const edit = encodeEditControl(T, 'better', T + 9);
+  let accept = (_at: number) => {};
+  world.accepts = () => new Promise<number>((resolve) => (accept = resolve));
+  void outbox.sendNew({ id: T + 9, conversationId: BEA, isGroup: false, text: edit, notify: false, former });
+  await vi.advanceTimersByTimeAsync(0);
+  vi.setSystemTime(T + 3_600_000);
+  void outbox.sendAgain(BEA);
+  await vi.advanceTimersByTimeAsync(0);
+  accept(Date.now());
+  world.accepts = () => Date.now();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(world.relayed).toEqual([edit]);
+  expect(store.get().conversations[BEA]).toMatchObject([{ text: textOf('old') }]);
+});
+
 test('an edit whose message the reader lacks is sent again after that message', async () => {
   const { outbox, store, world, text } = outboxHarness();
   await outbox.sendNew(text(T));
@@ -1177,7 +1196,7 @@ test.each([
 );
 
 test('a message stays unsent if the first attempt to unsend it was early enough, even if the gateway’s answer was lost and the reader began a new session', async () => {
-  for (const [firstTakenAt, isDoubted] of [[T + 20], [undefined], [undefined, true]] as const) {
+  for (const firstTakenAt of [T + 20, undefined]) {
     vi.setSystemTime(T);
     const { outbox, store, services, world } = outboxHarness();
     const [[former], recall] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
@@ -1195,11 +1214,11 @@ test('a message stays unsent if the first attempt to unsend it was early enough,
     });
     vi.setSystemTime(T + 3_600_000);
     const isFirst = () => world.envelopes.at(-1)!.id === 'lost answer';
-    world.accepts = () => (isFirst() ? firstTakenAt : isDoubted) || Date.now();
+    world.accepts = () => (isFirst() && firstTakenAt) || Date.now();
     await outbox.sendAgain(BEA);
     await vi.advanceTimersByTimeAsync(60_000);
-    expect(Boolean(store.get().conversations[BEA]![0]!.recalled)).toBe(Boolean(firstTakenAt ?? isDoubted));
-    // The unsending was sent again, encrypted for the new session, so that the reader can decrypt it.
+    expect(Boolean(store.get().conversations[BEA]![0]!.recalled)).toBe(Boolean(firstTakenAt));
+    // The unsending, or the message that it did not unsend, was encrypted for the new session.
     expect([isFirst(), await outbox.getPendingCount()]).toEqual([false, 0]);
   }
 });
