@@ -76,23 +76,6 @@ export function createGatewayAnswers({ store, services, now, update, isReady, on
   }
 
   /**
-   * Notes that an unsending or edit came too late for its readers. Returns its outbox entry if it has to be undone now, and "parked" if the
-   * gateway has to be asked about its message first.
-   */
-  const noteLate = (stored: MessageOutboxEntry, entries: Jobs<MessageOutboxEntry>, takenAt: Time) =>
-    lateChanges.markTooLate(stored, entries, takenAt) ? entries[stored.id]! : 'parked';
-
-  /**
-   * To be called if the gateway has accepted an envelope that its reader can no longer decrypt. The message or signal is sent again, unless
-   * it is an unsending or edit that came too late.
-   */
-  function keepForNewSession(stored: MessageOutboxEntry, entries: Jobs<MessageOutboxEntry>, takenAt: Time) {
-    const kept = next(stored, { name: 'accepted for old session', at: takenAt })!;
-    entries[stored.id] = kept;
-    return lateChanges.isLate(kept, takenAt) ? noteLate(kept, entries, takenAt) : 'parked';
-  }
-
-  /**
    * Removes a message or signal from the outbox that the gateway has accepted, so that it is not sent again. Returns "parked" if it has to
    * be sent again, and "failed" for an unsending or edit that came too late and was undone.
    */
@@ -103,12 +86,16 @@ export function createGatewayAnswers({ store, services, now, update, isReady, on
     const result = await update((entries) => {
       const stored = entries[entry.id];
       if (!stored) return 'sent';
+      // If the entry was encrypted again since this envelope was sent, it has to be sent once more, unless it is an unsending or edit that
+      // came too late.
       const isDone = next(stored, { name: 'accepted', envelopeId }) === null;
-      // The entry was encrypted again since this envelope was sent.
-      if (!isDone) return keepForNewSession(stored, entries, takenAt);
+      const kept = isDone ? stored : next(stored, { name: 'accepted for old session', at: takenAt })!;
+      if (!isDone) entries[entry.id] = kept;
       // Use the stored entry and not the older copy in memory: it may say that an earlier attempt to send this unsending or edit reached
       // the gateway early enough.
-      if (lateChanges.isLate(stored, takenAt)) return noteLate(stored, entries, takenAt);
+      if ((isDone || kept.state.name === 'owed') && lateChanges.isLate(kept, takenAt))
+        return lateChanges.markTooLate(kept, entries, takenAt) ? entries[entry.id]! : 'parked';
+      if (!isDone) return 'parked';
       lateChanges.confirmChange(entry, entries);
       delete entries[entry.id];
       return 'sent';
@@ -160,13 +147,7 @@ export function createGatewayAnswers({ store, services, now, update, isReady, on
       // The message will be sent again, but its reader may also get this copy. So the writer and the reader use the time at which this
       // first copy was accepted.
       if (accepted !== true) rows.noteTaken(entry, takenAt, { leftAt });
-      const result = await update((entries) => {
-        const stored = entries[entry.id];
-        return stored ? keepForNewSession(stored, entries, takenAt) : 'parked';
-      });
-      if (result === 'parked') return result;
-      await lateChanges.undo(result);
-      return 'failed';
+      return removeAccepted(entry, takenAt, envelopeId);
     }
     const former = changesOf(entry)?.former;
     // In the state "asking", the unsending was sent under the envelope id of the message that it unsends. So the gateway's answer is about

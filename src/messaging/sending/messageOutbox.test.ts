@@ -1297,6 +1297,35 @@ test.each([
   },
 );
 
+test('a message that the gateway never got stays unsent, even if two tabs send its late unsending at the same moment', async () => {
+  const kv = createMemoryKv();
+  const tabs = [outboxHarness(kv), outboxHarness(kv)];
+  const [{ outbox, store, text }, other] = tabs as [(typeof tabs)[0], (typeof tabs)[0]];
+  const [recall, former] = [encodeRecallControl(T), store.get().conversations[BEA]![0]!];
+  await outbox.enqueue({ ...text(T), state: { name: 'sealed', envelope: { id: 'lost' } as CipherEnvelope } });
+  const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+  const acceptedAt = new Map<string, number>();
+  for (const tab of tabs) {
+    tab.world.isOnline = false;
+    applyControl(parsePeerControl(recall) as PeerControl, source, tab);
+    tab.world.accepts = async () => {
+      const { id } = tab.world.envelopes.at(-1)!;
+      const at = acceptedAt.get(`${id}`) ?? Date.now();
+      acceptedAt.set(`${id}`, at);
+      await new Promise((resolve) => setTimeout(resolve, 1_500));
+      return at;
+    };
+  }
+  await outbox.sendNew({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
+  await vi.advanceTimersByTimeAsync(180_000);
+  for (const { world } of tabs) world.isOnline = true;
+  void outbox.flush();
+  void other.outbox.wakeWhenDue();
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(tabs.map((tab) => tab.store.get().conversations[BEA]![0]!.recalled)).toEqual([true, true]);
+  expect(await outbox.getPendingCount()).toBe(0);
+});
+
 test('a message that was unsent in two tabs stays unsent, even if the second unsending comes too late', async () => {
   const { outbox, store, services, world } = outboxHarness();
   const [[former], text] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
