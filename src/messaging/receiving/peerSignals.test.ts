@@ -67,23 +67,27 @@ function open(state: Partial<AppState> = {}) {
   return { store, sent, signals, sentKinds };
 }
 
-test('a photo that arrives after later messages were read counts as read only when its reader has seen it', () => {
-  const [photo, text] = [1, 2].map((id) => message(T + id, '', { isSelf: true, status: 'sent' }));
-  const { store, signals } = open({ conversations: { [BEA]: [photo!, text!], [GROUP_DID]: [photo!, text!] } });
-  const said = () => [BEA, GROUP_DID].map((did) => store.get().conversations[did]!.map(({ status }) => status));
-  for (const group of [undefined, GROUP_DID]) signals.applyPeerReceipt(BEA, T + 2, group);
-  const unseen = { stretches: [[T, T + 1] as const] };
-  for (const group of [undefined, GROUP_DID]) signals.applyPeerReceipt(BEA, T + 2, group, unseen);
-  expect(said()).toEqual([
-    ['delivered', 'read'],
-    ['sent', 'read'],
-  ]);
-  for (const group of [undefined, GROUP_DID]) signals.applyPeerReceipt(BEA, T + 2, group);
-  expect(said()).toEqual([
-    ['read', 'read'],
-    ['read', 'read'],
-  ]);
-});
+test.each([true, false])(
+  'a photo that arrives after later messages were read counts as read only when its reader has seen it (in the leading tab: %s)',
+  (isCryptoLeader) => {
+    const [photo, text] = [1, 2].map((id) => message(T + id, '', { isSelf: true, status: 'sent' }));
+    const conversations = { [BEA]: [photo!, text!], [GROUP_DID]: [photo!, text!] };
+    const { store, signals } = open({ conversations, isCryptoLeader });
+    const said = () => [BEA, GROUP_DID].map((did) => store.get().conversations[did]!.map(({ status }) => status));
+    for (const group of [undefined, GROUP_DID]) signals.applyPeerReceipt(BEA, T + 2, group);
+    const unseen = { stretches: [[T, T + 1] as const] };
+    for (const group of [undefined, GROUP_DID]) signals.applyPeerReceipt(BEA, T + 2, group, unseen);
+    expect(said()).toEqual([
+      ['delivered', 'read'],
+      ['sent', 'read'],
+    ]);
+    for (const group of [undefined, GROUP_DID]) signals.applyPeerReceipt(BEA, T + 2, group);
+    expect(said()).toEqual([
+      ['read', 'read'],
+      ['read', 'read'],
+    ]);
+  },
+);
 
 test('a receipt covers earlier messages that were sent, but an unconfirmed message only if the receipt names it', () => {
   const own = (id: number, status?: 'sent' | 'delivered' | 'read' | 'failed' | 'sending') =>

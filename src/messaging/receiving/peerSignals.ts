@@ -148,10 +148,10 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
 
   /**
    * Marks messages as unread again that a receipt has covered by mistake. A receipt covers all earlier ids, but a photo can be sent after
-   * messages with later ids were read. So the reader's app now lists the messages that the reader has not seen.
+   * messages with later ids were read. So the reader's app now lists the messages that the reader has not seen. Every tab does this,
+   * because the tab that has sent such a message may be the only one that knows yet that it counts as read.
    */
   function takeBackRead(peerDid: Did, isUnseen: (message: ChatMessage) => boolean, groupId?: GroupId) {
-    if (!store.get().isCryptoLeader) return;
     const did = groupId ?? peerDid;
     const unseen = messagesOf(store.get().conversations, did).filter((row) => row.isSelf && isUnseen(row));
     const changes = unseen.flatMap(({ id, status, reported, readByDids }): RowChange[] => {
