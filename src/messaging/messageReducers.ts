@@ -12,6 +12,12 @@ type Messages = readonly ChatMessage[];
 export const sharedIdOf = (message: ChatMessage): MessageId => message.claimedId ?? message.id;
 
 /**
+ * The lowest id in a conversation. The first message can have a higher one: a file that was sent after later messages has a new id, but is
+ * shown where it was chosen.
+ */
+export const lowestId = (messages: Messages): MessageId => Math.min(...messages.map(({ id }) => id));
+
+/**
  * When the gateway accepted the message. Readers accept edits and unsendings for a limited time from then on. For the writer's menu, use
  * `changeableSinceOf`.
  */

@@ -11,7 +11,7 @@ import { translate } from '../../foundation/translate';
 import type { Arrival } from '../../messaging/arrival';
 import { findTarget } from '../../messaging/controlKinds';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
-import { freeMessageId } from '../../messaging/messageReducers';
+import { freeMessageId, lowestId } from '../../messaging/messageReducers';
 import { placeRows } from '../../messaging/placeMessages';
 import { clockTimeLabel } from '../../messaging/wording/timeLabels';
 import { encodeDecryptFailControl, parsePeerControl } from '../../protocol/controlMessage';
@@ -158,7 +158,7 @@ export function createLateMessages(
     // A reaction to a message that the user has deleted is dropped. Otherwise the gateway would keep it and deliver it with each login.
     if (services.historyStore.findDeleted()(groupId, control.msgId)) return false;
     const thread = messagesOf(state.conversations, groupId);
-    const isOlder = control.msgId < (thread[0]?.id ?? 0);
+    const isOlder = thread.length > 0 && control.msgId < lowestId(thread);
     return !isOlder || thread.some(({ canSyncGroup }) => canSyncGroup);
   }
 

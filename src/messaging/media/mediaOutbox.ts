@@ -45,7 +45,7 @@ type Deps = QueueDeps & {
   prepare(file: File): Promise<PreparedFile>;
   services: {
     session: { gateway: Pick<Session['gateway'], 'isReady' | 'putBlob'> } | null;
-    stateSaver: Pick<StateSaver, 'save'>;
+    stateSaver: Pick<StateSaver, 'save' | 'reread'>;
     mediaCache: Pick<MediaCache, 'put'>;
     messageSender: { complete(did: Did, id: MessageId, body: string): Promise<unknown> };
     peerSignals: { maybeExchangeProfile(did: Did, force?: boolean): void };
@@ -197,6 +197,8 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     await services.mediaCache.put(media, content);
     const { pendingMedia } = messageContent(job);
     if (pendingMedia) services.shownMedia.hasArrived(pendingMedia, media);
+    // Another tab may have sent messages during the upload.
+    await services.stateSaver.reread([job.conversationId]);
     await services.messageSender.complete(job.conversationId, job.id, serializeMediaDescriptor(media));
     // After each file, a friend also gets the user's name and photo again, even if these were sent a moment ago.
     services.peerSignals.maybeExchangeProfile(job.conversationId, true);

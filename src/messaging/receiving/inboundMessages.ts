@@ -13,7 +13,7 @@ import { messagesOf } from '../conversations';
 import { latestTime } from '../messageClock';
 import { isMissing, receiptKey } from '../messageGaps';
 import { placeTaken, standingAt } from '../messageOrder';
-import { findMessage, sharedIdOf } from '../messageReducers';
+import { findMessage, lowestId, sharedIdOf } from '../messageReducers';
 import { placeRows, type ThreadRow } from '../placeMessages';
 import { clockTimeLabel } from '../wording/timeLabels';
 import type { OtherTabs } from './otherTabs';
@@ -70,7 +70,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
     (threadDid: Did, author: Did) =>
     (former: MessageId): readonly Gap[] => {
       const thread = messagesOf(store.get().conversations, threadDid);
-      const first = isGroupDid(threadDid) ? (thread[0]?.id ?? former) : 0;
+      const first = isGroupDid(threadDid) ? lowestId(thread) : 0;
       const isEarlier = isGroupDid(threadDid) && former <= first;
       if (isEarlier || findMessage(thread, { msgId: former, author })) return [];
       const isBefore = (row: ChatMessage) =>

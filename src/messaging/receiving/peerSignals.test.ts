@@ -68,10 +68,10 @@ function open(state: Partial<AppState> = {}) {
 }
 
 test.each([true, false])(
-  'a photo that arrives after later messages were read counts as read only when its reader has seen it (in the leading tab: %s)',
+  'a failed message that is sent again after later ones were read counts as read only when its reader has seen it (in the leading tab: %s)',
   (isCryptoLeader) => {
-    const [photo, text] = [1, 2].map((id) => message(T + id, '', { isSelf: true, status: 'sent' }));
-    const conversations = { [BEA]: [photo!, text!], [GROUP_DID]: [photo!, text!] };
+    const [again, text] = [1, 2].map((id) => message(T + id, '', { isSelf: true, status: 'sent' }));
+    const conversations = { [BEA]: [again!, text!], [GROUP_DID]: [again!, text!] };
     const { store, signals } = open({ conversations, isCryptoLeader });
     const said = () => [BEA, GROUP_DID].map((did) => store.get().conversations[did]!.map(({ status }) => status));
     for (const group of [undefined, GROUP_DID]) signals.applyPeerReceipt(BEA, T + 2, group);

@@ -147,9 +147,9 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   }
 
   /**
-   * Marks messages as unread again that a receipt has covered by mistake. A receipt covers all earlier ids, but a photo can be sent after
-   * messages with later ids were read. So the reader's app now lists the messages that the reader has not seen. Every tab does this,
-   * because the tab that has sent such a message may be the only one that knows yet that it counts as read.
+   * Marks messages as unread again that a receipt has covered by mistake. A receipt covers all earlier ids, but a message that failed keeps
+   * its id when it is sent again, after messages with later ids were read. So the reader's app now lists the messages that the reader has
+   * not seen. Every tab does this, because the tab that has sent such a message may be the only one that knows yet that it counts as read.
    */
   function takeBackRead(peerDid: Did, isUnseen: (message: ChatMessage) => boolean, groupId?: GroupId) {
     const did = groupId ?? peerDid;

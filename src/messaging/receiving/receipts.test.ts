@@ -216,7 +216,7 @@ test('a message that arrives after later ones were read does not count as read',
   expect(await said()).toEqual([read(T, GROUP_DID, { missing: [[0, T - 1]] })]);
   receipts.follow(CAL, T - 1, 0, GROUP_DID);
 
-  // A photo's id is the time at which it was chosen, but it is sent after messages with later ids.
+  // A failed message keeps its id when it is sent again, after messages with later ids.
   for (const group of [undefined, GROUP_DID]) {
     receipts.follow(CAL, T + 2, undefined, group);
     receipts.read(CAL, T + 2, group);

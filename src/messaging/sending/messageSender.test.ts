@@ -4,8 +4,10 @@ import type { Contact, GroupRecord } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { setLocale, translate } from '../../foundation/translate';
 import { encodeReactionControl } from '../../protocol/controlMessage';
+import { serializeMediaDescriptor, serializePendingMedia } from '../../protocol/media';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { confirmContact, isConfirmedPeer, isKnownTo } from '../contacts/isConfirmedPeer';
+import { sharedIdOf, toggleReaction } from '../messageReducers';
 import { emptyComposer } from '../state';
 import { BEA, CAL, GROUP_DID, ME, message, messagingStore, noUploads, person, T } from '../testing/fixtures';
 import { clockTimeLabel } from '../wording/timeLabels';
@@ -122,6 +124,26 @@ test('if the user mentions the assistant in a chat with a friend, it gets typed 
   const file = begin(BEA, () => 'plan @ai .pdf')!;
   await complete(BEA, file.id, 'plan @ai .pdf');
   expect(hear).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['gets a new id, because a receipt for those covers all lower ids', undefined, true],
+  ['keeps its id if the user has replied to it', 'reply', false],
+  ['keeps its id if the user has reacted to it', 'reaction', false],
+])('a file that is uploaded after later messages were sent %s', async (_what, named, isNew) => {
+  const { begin, complete, send, rows, sendNew, store } = harness();
+  const media = { type: 'media_v1', cid: 'c', mime: 'text/plain', size: 1, name: 'a', key: 'k', iv: 'i' } as const;
+  const { id } = begin(BEA, (id) =>
+    serializePendingMedia({ ...media, type: 'pending_media_v1', id, state: 'queued' }),
+  )!;
+  if (named === 'reaction')
+    store.set('conversations', (all) => ({ [BEA]: toggleReaction(all[BEA]!, { msgId: id }, ME, '👍') }));
+  const reply = named === 'reply' ? { ...QUOTED_MESSAGE_FROM_BEA, id } : undefined;
+  await send(BEA, { body: 'later', reply });
+  await complete(BEA, id, serializeMediaDescriptor(media));
+  const [later, file] = sendNew.mock.calls.map(([{ text }]) => decodeEnvelope(text).id!);
+  expect([file! > later!, file === id]).toEqual([isNew, !isNew]);
+  expect(sharedIdOf(rows().find((row) => row.id === id)!)).toBe(file);
 });
 
 test('nothing is sent without an account, without text, or from the composer of a conversation that is not open', async () => {

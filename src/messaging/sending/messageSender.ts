@@ -11,7 +11,7 @@ import { expireAtFromTtl } from '../../foundation/expiry';
 import type { ExtensionPoints } from '../../foundation/features';
 import type { ChatMessage, Contact, Did, Identity, MessageId, MessageStatus } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
-import { messageContent } from '../../protocol/messageContent';
+import { isFilePending, messageContent } from '../../protocol/messageContent';
 import {
   decodeEnvelope,
   encodeRichMessage,
@@ -38,6 +38,7 @@ import type { MessageOutbox } from './messageOutbox';
 import type { NetworkWatchdog } from './networkWatchdog';
 import type { SendControl } from './sendControl';
 import type { SendRateLimiter } from './sendRateLimiter';
+import { contentFromEntry } from './waitingMessages';
 import { createWriteChecks } from './writeChecks';
 
 export type Draft = {
@@ -106,6 +107,19 @@ export function createMessageSender(deps: Deps) {
     return there ? sharedIdOf(there) : sharedIdAfter(Math.max(0, ...own.map(sharedIdOf)), id);
   }
 
+  /**
+   * The id by which readers will know a message whose file was just uploaded. If later messages were sent during the upload, this is a new
+   * id, because a receipt for them covers all lower ones. But if the user has already reacted or replied to the message, its id stays,
+   * because the reaction or reply contains it.
+   */
+  function sharedIdAfterUpload(did: Did, row: ChatMessage): MessageId {
+    const id = sharedIdOf(row);
+    const others = messagesOf(store.get().conversations, did).filter((one) => one.isSelf && one !== row);
+    const isOvertaken = others.some((one) => !one.isSystem && !isFilePending(one) && sharedIdOf(one) > id);
+    const isNamed = row.reactions?.length || others.some((one) => messageContent(one).reply?.id === id);
+    return isOvertaken && !isNamed ? sharedIdFor(did, newId(did)) : id;
+  }
+
   function compose(
     me: Identity,
     thread: Contact,
@@ -128,7 +142,9 @@ export function createMessageSender(deps: Deps) {
     const text = encodeRichMessage({ ...decodeEnvelope(row.text), ...change });
     store.set('conversations', (all) =>
       updateMessages(all, did, (messages) =>
-        messages.map((message) => (message.id === row.id ? { ...message, text, expireAt: change.expireAt } : message)),
+        messages.map((message) =>
+          message.id === row.id ? { ...message, ...contentFromEntry({ id: row.id, text }) } : message,
+        ),
       ),
     );
     return text;
@@ -243,7 +259,7 @@ export function createMessageSender(deps: Deps) {
       if (!me || !thread || !row) return;
       // The user has unsent the message while its file was being uploaded.
       if (row.recalled) return void (await services.mediaOutbox.takeBack(id));
-      const text = updateShown(did, row, { body, expireAt: expiryIn(thread, id) });
+      const text = updateShown(did, row, { body, id: sharedIdAfterUpload(did, row), expireAt: expiryIn(thread, id) });
       await passToOutbox(thread, { id, text }, { send: services.messageOutbox.sendUploaded });
     },
 

@@ -35,7 +35,7 @@ type Answer = { isDoubted?: boolean; leftAt?: Time; arrivedBefore?: Time };
 
 /**
  * Whether a receipt proves that a reader has this message of the user. A receipt covers all lower ids, also those of messages that were
- * sent after it, such as a photo whose upload took long. So it proves nothing about those.
+ * sent after it, such as a failed message that the user has sent again. So it proves nothing about those.
  */
 export function hasCertainlyArrived(messages: readonly ChatMessage[], did: Did, message: ChatMessage): boolean {
   const isDelivered = ({ status }: ChatMessage) => status === 'delivered' || status === 'read';

@@ -1,7 +1,7 @@
 /** Adds messages to their conversation again if they are only in the outbox. */
 import type { ChatMessage, Conversations, Did, Identity, MessageId, Time } from '../../foundation/records';
 import { isFilePending } from '../../protocol/messageContent';
-import { decodeEnvelope, envelopeExpiry } from '../../protocol/messageEnvelope';
+import { decodeEnvelope } from '../../protocol/messageEnvelope';
 import { changeRows } from '../changeRows';
 import { appendMessages, messagesOf } from '../conversations';
 import { createOwnMessage } from '../createOwnMessage';
@@ -21,11 +21,15 @@ type Waiting = {
 };
 
 /** The fields of a message that are taken from its outbox entry. */
-export const contentFromEntry = ({ text, editedAt }: Pick<Waiting, 'text' | 'editedAt'>): Partial<ChatMessage> => ({
-  text,
-  expireAt: envelopeExpiry(text),
-  ...(editedAt && { editedAt }),
-});
+export function contentFromEntry({ id, text, editedAt }: Pick<Waiting, 'id' | 'text' | 'editedAt'>) {
+  const { id: sharedId = id, expireAt } = decodeEnvelope(text);
+  return {
+    text,
+    expireAt,
+    ...(sharedId !== id && { claimedId: sharedId }),
+    ...(editedAt && { editedAt }),
+  } satisfies Partial<ChatMessage>;
+}
 
 /**
  * Whether the outbox has a newer version of the message than the conversation, for example because the page was closed before it stored an

@@ -2,6 +2,7 @@
 import { vi } from 'vitest';
 import type { Chance } from '../../../crypto/core/testing/chance';
 import type { ChatMessage, Did } from '../../../foundation/records';
+import { isFilePending, plainTextOf } from '../../../protocol/messageContent';
 import { sharedIdOf } from '../../messageReducers';
 import type { Gateway } from './gateway';
 import { inPage } from './pages';
@@ -46,6 +47,13 @@ const user =
 
 const isOwn = ({ isSelf, status, recalled }: ChatMessage) => isSelf && status !== 'failed' && !recalled;
 
+/**
+ * Users only react and reply to files that were uploaded. Otherwise such a file keeps its id, although later messages were sent before it,
+ * and receipts for those cover it by mistake.
+ */
+const isSent = (row: ChatMessage) => !row.recalled && !isFilePending(row);
+const isOwnText = (row: ChatMessage) => isOwn(row) && plainTextOf(row) !== undefined;
+
 export const write = ({ person, texts, app, did }: User, more = {}) => {
   const body = texts.next(person.name);
   return texts.promised(body, app.services.messageSender.send(did, { body, ...more }));
@@ -63,10 +71,20 @@ export function read({ app: { store, services }, did }: User) {
 export const EVERYDAY_STEPS: Steps = [
   [30, 'writes', user(write)],
   [
+    8,
+    'sends a file',
+    user(({ person, app, did, texts }) => {
+      const name = texts.next(person.name);
+      const sending = app.services.attachments.send(did, [new File(['…'], name, { type: 'text/plain' })]);
+      const outcome = sending.then((isStored) => (isStored ? 'sent' : 'failed'));
+      return texts.promised(name, outcome);
+    }),
+  ],
+  [
     10,
     'edits',
     user(({ person, app, did, rows, texts }) => {
-      const row = rows.findLast(isOwn);
+      const row = rows.findLast(isOwnText);
       if (!row) return;
       texts.changed(bodyOf(row), person.name);
       return app.services.messageActions.sendEdit(did, row.id, `${bodyOf(row)}~`);
@@ -93,7 +111,7 @@ export const EVERYDAY_STEPS: Steps = [
       // Wait until all tabs know that the phone is offline.
       await sleep(500);
       const act = user(async ({ app, did, rows }) => {
-        const row = rows.findLast(isOwn);
+        const row = rows.findLast(isOwnText);
         if (!row) return;
         const words = `${bodyOf(row)}!${Date.now()}`;
         texts.changed(words, person.name);
@@ -117,7 +135,7 @@ export const EVERYDAY_STEPS: Steps = [
     'reacts',
     user(({ person, app, did, rows, chance, texts }) => {
       const emoji = chance.pick(['👍', '❤️']);
-      const row = rows.findLast(({ recalled, status }) => !recalled && status !== 'failed');
+      const row = rows.findLast((one) => isSent(one) && one.status !== 'failed');
       if (!row) return;
       texts.changed(bodyOf(row), person.name);
       return app.services.messageActions.sendReaction(did, row.id, emoji);
@@ -127,7 +145,7 @@ export const EVERYDAY_STEPS: Steps = [
     8,
     'answers',
     user((me) => {
-      const row = me.rows.findLast(({ recalled }) => !recalled);
+      const row = me.rows.findLast(isSent);
       if (!row) return;
       const name = { msgId: sharedIdOf(row), author: row.senderDid };
       return write(me, { reply: me.app.services.messageActions.quote(me.did, name) });

@@ -31,6 +31,8 @@ import type { Connection } from './connection';
 import { type Page, whileOpen } from './pages';
 import type { Texts } from './writtenMessages';
 
+const MAX_SIMULATED_UPLOAD_TIME_MS = 3_000;
+const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms));
 const outboxLife = await outbox.life();
 // Load these files before simulated time starts, because loading would take simulated minutes.
 await loadTexts();
@@ -140,6 +142,12 @@ export async function openApp({ page, name, kv, line, chance, fetch, tabNumber, 
     setCurrent() {},
     syncCredentials() {},
   });
+  // Uploads take some time, so that later messages can overtake a file. The simulation leaves out the files themselves.
+  gateway.putBlob = async () => {
+    await sleep(chance.below(MAX_SIMULATED_UPLOAD_TIME_MS));
+    if (!line.isGood()) throw new Error('offline');
+    return 'file';
+  };
   gateway.setAuthSigner(crypto.signAuth);
   gateway.onIncomingMessage(services.inboundDispatcher);
   gateway.onDisconnected(() => store.set('gatewayStatus', 'reconnect'));

@@ -46,6 +46,10 @@ async function runSchedule(people: number, chance: Chance, play: (world: World) 
     bytes.set(luck.bytes(bytes.length));
     return array;
   });
+  // Real ciphers and files are read on other threads, so the order of events would not depend on the seed alone.
+  vi.spyOn(Blob.prototype, 'arrayBuffer').mockImplementation(async () => new ArrayBuffer(1));
+  vi.spyOn(crypto.subtle, 'importKey').mockImplementation(async () => ({}) as CryptoKey);
+  vi.spyOn(crypto.subtle, 'encrypt').mockImplementation(async () => new ArrayBuffer(1));
   const [gateway, texts] = [createGateway(), createTexts()];
   const world: World = { gateway, texts, ...(await meet({ gateway, chance: luck, texts }, people)) };
   await play(world).finally(() => {

@@ -4,6 +4,7 @@
  */
 import type { ChatMessage } from '../../../foundation/records';
 import { parsePeerControl } from '../../../protocol/controlMessage';
+import { parseMediaDescriptor, parsePendingMedia } from '../../../protocol/media';
 import { decodeEnvelope } from '../../../protocol/messageEnvelope';
 import type { App } from './tab';
 
@@ -36,7 +37,11 @@ type WrittenMessage = {
 };
 export type Texts = ReturnType<typeof createTexts>;
 
-export const bodyOf = ({ text }: ChatMessage): string => decodeEnvelope(text).body;
+/** The text of a message, or the name of its file. */
+export function bodyOf({ text }: Pick<ChatMessage, 'text'>): string {
+  const { body } = decodeEnvelope(text);
+  return (parsePendingMedia(body) ?? parseMediaDescriptor(body))?.name ?? body;
+}
 export const nameOf = (body: string): string => /^[a-z]+\d+/.exec(body)?.[0] ?? body;
 
 export function createTexts() {
@@ -63,8 +68,8 @@ export function createTexts() {
     /** Records which envelope contains a message, edit or unsending, when a user's device encrypts it. */
     encrypted(by: string, envelopeId: string, words: string): void {
       const control = parsePeerControl(words);
-      const { id, body } = decodeEnvelope(words);
-      const text = control ? undefined : all.get(nameOf(body));
+      const { id } = decodeEnvelope(words);
+      const text = control ? undefined : all.get(nameOf(bodyOf({ text: words })));
       if (text) byId.set(`${by} ${id}`, text);
       const changed =
         control?.kind === 'recall' || control?.kind === 'edit' ? byId.get(`${by} ${control.msgId}`) : text;
