@@ -114,7 +114,7 @@ test('an upload that is cancelled and restarted while a chunk is on its way keep
           },
         },
       },
-      stateSaver: { save: async () => {} },
+      stateSaver: { save: async () => {}, reread: async () => {} },
       mediaCache: { put: async () => {} },
       messageSender: {
         async complete(_did: string, _id: number, text: string) {
@@ -153,7 +153,7 @@ test('if the app restarts before it has made a chosen photo smaller, it does so 
         session: {
           gateway: { isReady: () => isOnline, putBlob: async (dataB64: string) => String(sent.push(dataB64)) },
         },
-        stateSaver: { save: async () => {} },
+        stateSaver: { save: async () => {}, reread: async () => {} },
         mediaCache: { put: async (_media: unknown, content: Blob) => void bodies.push(await content.text()) },
         shownMedia: { hasArrived() {} },
         messageSender: { complete: async (_did: string, _id: number, body: string) => bodies.push(body) },
@@ -250,7 +250,7 @@ test('the progress of an upload is known without a connection and after a restar
           },
         },
       },
-      stateSaver: { save: async () => {} },
+      stateSaver: { save: async () => {}, reread: async () => {} },
     } as never,
   });
   const content = new Blob(['a'.repeat(2 * MEDIA_CHUNK_BYTES)]);
