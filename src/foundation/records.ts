@@ -106,6 +106,8 @@ export type ChatMessage = {
    * because a receipt covers all lower ids.
    */
   claimedId?: MessageId;
+  /** True for a failed message of the user that another device of the account may have sent. */
+  mayHaveLeft?: boolean;
   /** When the gateway first accepted the message. */
   takenAt?: Time;
   /**

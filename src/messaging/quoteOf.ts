@@ -6,7 +6,7 @@ import { isFilePending } from '../protocol/messageContent';
 import type { QuotedMessage } from '../protocol/messageEnvelope';
 import { findContact } from './contactList';
 import { messagesOf } from './conversations';
-import { findMessage, type MessageName } from './messageReducers';
+import { canBeNamed, findMessage, type MessageName, sharedIdOf } from './messageReducers';
 import { isTemporary } from './messageRules';
 import { selectNamed } from './selectNamed';
 import { messagePreviewText } from './wording/messagePreviewText';
@@ -33,7 +33,7 @@ export function quoteOf(state: State, did: Did, name: Required<MessageName>, tol
   const isSeen = message && (told ? mayBeTold(message, expireAfterSec) : !message.recalled);
   const text = isSeen ? messagePreviewText(message, { isGroup, contacts, me }) : '';
   return {
-    id: name.msgId,
+    id: message && canBeNamed(messages, message) ? sharedIdOf(message) : name.msgId,
     senderDid: name.author,
     senderName: givenName(name.author, contacts, me),
     text: cutText(text, MAX_CHARACTERS_OF_QUOTED_MESSAGE),

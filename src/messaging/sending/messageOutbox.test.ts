@@ -408,7 +408,12 @@ test('a message to a person without keys fails immediately, but a group message 
 
 test('a waiting message that the user unsends is never sent, even if it is just being encrypted', async () => {
   const { outbox, world, text, store } = outboxHarness();
-  const unsend = (id: number) => outbox.unsend(id, encodeRecallControl(id), () => {});
+  const unsend = (id: number) =>
+    outbox.unsend(
+      id,
+      () => encodeRecallControl(id),
+      () => {},
+    );
   world.isOnline = false;
   await outbox.sendNew(text(T));
   expect(await unsend(T)).toBe(true);

@@ -274,10 +274,9 @@ test('only a failed message can be sent again, and it keeps its id', async () =>
   // The message keeps everything but its expiry, because the conversation's timer for disappearing messages has changed.
   expect(sendNew.mock.calls).toMatchObject([[{ id: T, text: text(T + 60_000) }]]);
   expect(rows()[0]).toMatchObject({ status: 'sending', text: text(T + 60_000), expireAt: T + 60_000 });
-  // A message with a `claimedId` may already have been sent by another device, so the outbox does not change it. Its new expiry is set
-  // before the outbox gets it.
+  // Another device may already have sent this message, so the outbox does not change it. Its new expiry is set before the outbox gets it.
   world.time = T + 3_600_000;
-  await handleResend({ ...row, claimedId: T });
+  await handleResend({ ...row, mayHaveLeft: true });
   expect(sendNew).toHaveBeenLastCalledWith(expect.objectContaining({ text: text(T + 3_660_000) }));
   expect(sendControl).not.toHaveBeenCalled();
   await handleResend({ ...row, reactions: [{ emoji: '👍', dids: [ME, BEA] }] });

@@ -5,7 +5,7 @@
 
 import { Haptics } from '../../device/haptics';
 import type { Store } from '../../foundation/app';
-import { withoutDid } from '../../foundation/did';
+import { isChannelDid, withoutDid } from '../../foundation/did';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { expireAtFromTtl } from '../../foundation/expiry';
 import type { ExtensionPoints } from '../../foundation/features';
@@ -110,14 +110,14 @@ export function createMessageSender(deps: Deps) {
   /**
    * The id by which readers will know a message whose file was just uploaded. If later messages were sent during the upload, this is a new
    * id, because a receipt for them covers all lower ones. But if the user has already reacted or replied to the message, its id stays,
-   * because the reaction or reply contains it.
+   * because the reaction or reply contains it. The user's own notes have no readers.
    */
   function sharedIdAfterUpload(did: Did, row: ChatMessage): MessageId {
     const id = sharedIdOf(row);
     const others = messagesOf(store.get().conversations, did).filter((one) => one.isSelf && one !== row);
     const isOvertaken = others.some((one) => !one.isSystem && !isFilePending(one) && sharedIdOf(one) > id);
     const isNamed = row.reactions?.length || others.some((one) => messageContent(one).reply?.id === id);
-    return isOvertaken && !isNamed ? sharedIdFor(did, newId(did)) : id;
+    return isOvertaken && !isNamed && !isChannelDid(did) ? sharedIdFor(did, newId(did)) : id;
   }
 
   function compose(
@@ -324,15 +324,14 @@ export function createMessageSender(deps: Deps) {
       setStatus(did, message.id, 'sending');
       Haptics.trigger('light');
 
-      const { id, claimedId, expireAt } = message;
-      // A message with a `claimedId` may already have been sent by another device. The outbox does not change such a message, so set its
-      // new expiry here.
-      const from = claimedId === undefined ? id : now();
+      const { id, mayHaveLeft, expireAt } = message;
+      // If another device may already have sent the message, the outbox does not change it, so set its new expiry here.
+      const from = mayHaveLeft ? now() : id;
       // If the timer for disappearing messages is off by now, the message still disappears after the time that was set when it was written.
       const newExpiry = expireAt && (expiryIn(open.thread, from) ?? from + expireAt - id);
       const text = newExpiry ? updateShown(did, message, { expireAt: newExpiry }) : message.text;
       // In the state "owed", the message may have reached its reader already.
-      const state = claimedId === undefined ? undefined : ({ name: 'owed' } as const);
+      const state = mayHaveLeft ? ({ name: 'owed' } as const) : undefined;
       const { outcome, error } = await passToOutbox(open.thread, { id, text }, { state });
       if (error) showError(did, errorMessageFor(error, 'sendErr.resendGenericFail'));
       // Readers drop a reaction to a message that they do not have, so the user's own reaction is sent again.

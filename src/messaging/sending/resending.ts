@@ -248,8 +248,7 @@ export function createResending({ store, services, now, update }: Deps) {
       envelopeId !== undefined && outdatedEnvelopes.delete(envelopeId),
 
     /**
-     * Shows messages as failed, because the device to which the account has moved may send them. Stores their present id as `claimedId`:
-     * readers who get a message from that device know it by that id.
+     * Shows messages as failed, because the device to which the account has moved may send them.
      */
     showHeldBack(held: readonly MessageOutboxEntry[]): void {
       const rows = held.flatMap(({ id, conversationId: did }) => {
@@ -260,7 +259,7 @@ export function createResending({ store, services, now, update }: Deps) {
         rows.map(({ did, row }) => ({
           did,
           id: row.id,
-          to: { status: row.reported ?? 'failed', reported: undefined, claimedId: sharedIdOf(row) },
+          to: { status: row.reported ?? 'failed', reported: undefined, mayHaveLeft: true },
         })),
       );
     },

@@ -121,7 +121,7 @@ export function createUserChanges({ store, services, queue, scheduled, inFlight,
      * case, calls `show`, which changes the message in its conversation. Until that is stored, `signal` takes the message's place in the
      * outbox: if the page is closed too early, the next page finds the signal there, and unsends the message in the conversation.
      */
-    async unsend(id: MessageId, signal: string, show: () => void): Promise<boolean> {
+    async unsend(id: MessageId, signal: () => string, show: () => void): Promise<boolean> {
       if (await services.mediaOutbox.takeBack(id)) {
         show();
         return true;
@@ -136,7 +136,7 @@ export function createUserChanges({ store, services, queue, scheduled, inFlight,
           const { conversationId, isGroup, createdAt, state } = entry;
           delete entries[id];
           const common = { id: signalId, conversationId, isGroup, createdAt, attempts: 0, state };
-          entries[signalId] = { ...common, text: signal, notify: false };
+          entries[signalId] = { ...common, text: signal(), notify: false };
           return true;
         });
         if (!isUnseen) return false;

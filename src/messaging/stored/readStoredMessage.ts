@@ -56,11 +56,10 @@ function causalEntry(value: unknown): CausalEntry | undefined {
  * as failed, unless a receipt of its reader has arrived. It keeps its id, because the reader may have it, and would otherwise see it twice
  * when the user sends it again.
  */
-function sendingOf({ id: given, claimedId, status, reported }: Fields) {
+function sendingOf({ mayHaveLeft, status, reported }: Fields) {
   const known = readOneOf(status, ['sending', 'sent', 'delivered', 'read', 'failed']);
-  if (known !== 'sending') return { claimedId: id(claimedId), status: known };
-  const said = readOneOf(reported, ['delivered', 'read']);
-  return { claimedId: id(claimedId) ?? id(given), status: said ?? ('failed' as const) };
+  if (known !== 'sending') return { mayHaveLeft: flag(mayHaveLeft), status: known };
+  return { mayHaveLeft: true, status: readOneOf(reported, ['delivered', 'read']) ?? ('failed' as const) };
 }
 
 /**
@@ -75,6 +74,7 @@ export function readStoredMessage(value: unknown): ChatMessage | undefined {
   if (body.includes('pending_media_v1') && parsePendingMedia(decodeEnvelope(body).body)) return undefined;
   return {
     id: number,
+    claimedId: id(fields.claimedId),
     ...sendingOf(fields),
     takenAt: time(fields.takenAt),
     leftAt: time(fields.leftAt),

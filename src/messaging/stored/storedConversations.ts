@@ -73,6 +73,7 @@ const records = storedRecords<ChatMessage>(
   {
     id: asIs,
     claimedId: asIs,
+    mayHaveLeft: whenTrue,
     takenAt: asIs,
     leftAt: asIs,
     sender: asIs,

@@ -223,24 +223,27 @@ export function createMessageActions(deps: Deps) {
       if (!open || !message || message.isSystem || message.recalled) return;
       const { me, thread } = open;
       if (!message.isSelf && !isAnswerToGroup(message, thread)) return;
-      const sharedId = sharedIdOf(message);
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
+      // If the upload of a file ends meanwhile, the message may get a new id.
+      const sharedId = () =>
+        sharedIdOf(messagesOf(store.get().conversations, did).find((one) => one.id === id) ?? message);
 
       // A message can only be unsent for a limited time. After that, other people's apps ignore the signal, so only a message that is still
       // in the outbox can be unsent.
       const isLate = !isRecallInTime(message, now());
-      const signal = encodeRecallControl(sharedId, now());
+      const madeAt = now();
+      const signal = () => encodeRecallControl(sharedId(), madeAt);
       // On this device, the sender of an assistant's answer is the assistant. For the other members of the group, the sender is the user
       // who asked.
       const show = () =>
-        applyOwn(did, message.isSelf ? me.did : message.senderDid, { kind: 'recall', msgId: sharedId });
+        applyOwn(did, message.isSelf ? me.did : message.senderDid, { kind: 'recall', msgId: sharedId() });
       const neverLeft = await services.messageOutbox.unsend(message.id, signal, show).catch(notStored);
       // The user may have unsent the message twice, and the first unsending has just removed it from the outbox. A second one would bring the
       // message back if it came too late.
       if (!neverLeft && isUnsent(did, message.id)) return;
       if (isLate && !neverLeft) return toast('toast.recallTooOld');
       if (!neverLeft) show();
-      const outcome = neverLeft ? 'sent' : (await services.sendControl(thread.did, signal, message)).outcome;
+      const outcome = neverLeft ? 'sent' : (await services.sendControl(thread.did, signal(), message)).outcome;
       // The outcome "failed" means that the time limit for unsending passed before the signal could be sent. The user has already been told
       // so.
       if (outcome !== 'failed') toast(outcome === 'sent' ? 'toast.recalled' : 'toast.recallWaits');
