@@ -42,9 +42,10 @@ export function hasCertainlyArrived(messages: readonly ChatMessage[], did: Did, 
   // Until the gateway has confirmed a message, receipts for later ones are only noted in `reported`. So this receipt named the message.
   if (isDelivered(message) && message.takenAt === undefined) return true;
   const isCovered = (row: ChatMessage) => row.isSelf && (row.reported !== undefined || isDelivered(row));
+  if (!isCovered(message)) return false;
   const newest = Math.max(...messages.filter(isCovered).map(sharedIdOf));
   const sent = readSentIds(did);
-  return isCovered(message) && sent.indexOf(sharedIdOf(message)) <= sent.indexOf(newest);
+  return sent.indexOf(sharedIdOf(message)) <= sent.indexOf(newest);
 }
 
 export function createOutgoingRows({ store, services, now, update }: Deps) {

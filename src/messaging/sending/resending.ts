@@ -201,8 +201,8 @@ export function createResending({ store, services, now, update }: Deps) {
      */
     withoutWaitingEdits: (rows: readonly ChatMessage[]): Promise<ChatMessage[]> =>
       update((entries) => {
-        const waiting = Object.entries(entries).filter(([, { state }]) => state.name !== 'taken');
-        return rows.map((row) => withoutWaitingChanges(Object.fromEntries(waiting), row));
+        const waiting = Object.fromEntries(Object.entries(entries).filter(([, { state }]) => state.name !== 'taken'));
+        return rows.map((row) => withoutWaitingChanges(waiting, row));
       }),
 
     /**
