@@ -49,6 +49,8 @@ test('messages go only to the device that the user has used last', async () => {
   await leaveThread(phone.page);
 
   await openThread(ben.page, name);
+  const lastStatus = async () =>
+    (await appIn(ben.page)).evaluate(({ store }, did) => store.get().conversations[did]!.at(-1)!.status, did);
   for (const device of [laptop, phone]) {
     await openThread(device.page, ben.name);
     await write(device.page, `from the ${device.name}`);
@@ -62,6 +64,8 @@ test('messages go only to the device that the user has used last', async () => {
       { did, answers },
     );
     for (const body of answers) await message(device.page, body).waitFor();
+    // The friend's app answers the device that it heard from last. So wait for this device's last receipt before using the other one.
+    await expect.poll(lastStatus).toBe('read');
   }
   expect(resets()).toBe(1);
 
