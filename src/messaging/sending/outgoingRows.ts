@@ -55,12 +55,12 @@ export function createOutgoingRows({ store, services, now, update }: Deps) {
     return messagesOf(store.get().conversations, conversationId).find((row) => row.isSelf && row.id === id);
   }
 
-  /** Returns the place of a message in the chat, but never one above messages that the user had sent before it. */
-  const belowEarlierMessages = (place: Time, former: ChatMessage, did: Did): Time =>
+  /** Returns the place of a message in the chat, but never one above messages that the user had written before it. */
+  const belowEarlierMessages = (place: Time, { id }: ChatMessage, did: Did): Time =>
     Math.max(
       place,
       ...messagesOf(store.get().conversations, did).map((row) =>
-        row.isSelf && sharedIdOf(row) < sharedIdOf(former) && row.takenAt ? shownAt(row) : 0,
+        row.isSelf && row.id < id && row.takenAt ? shownAt(row) : 0,
       ),
     );
 
