@@ -3,6 +3,7 @@ import { stubPage } from '../../device/testing/stubPage';
 import type { AppState } from '../../foundation/app';
 import type { Did } from '../../foundation/records';
 import { encodeExpireControl, encodePeerOfflineControl, parseControlMessage } from '../../protocol/controlMessage';
+import { serializePendingMedia } from '../../protocol/media';
 import { changeRows } from '../changeRows';
 import { setOutgoingStatus } from '../conversations';
 import { createMessageClock } from '../messageClock';
@@ -115,17 +116,21 @@ test('a receipt covers earlier messages that were sent, but an unconfirmed messa
   expect(store.get().conversations).toBe(before);
 });
 
-test('a message that was read before the gateway confirmed it is marked as read after the confirmation', () => {
+test('a message that was read before the gateway confirmed it is marked as read after the confirmation, but not one whose file was still being uploaded', () => {
   const thread = ['sending', 'sending', 'failed', 'sent'] as const;
-  const rows = thread.map((status, i) => message(T + i, '', { isSelf: true, status }));
+  const file = { type: 'pending_media_v1', id: T - 1, mime: 'image/png', size: 1, name: 'a', state: 'queued' } as const;
+  const rows = [
+    message(T - 1, serializePendingMedia(file), { isSelf: true, status: 'sending' }),
+    ...thread.map((status, i) => message(T + i, '', { isSelf: true, status })),
+  ];
   const { store, signals } = open({ conversations: { [BEA]: rows } });
   signals.applyPeerReceipt(BEA, T + 3);
   signals.applyPeerDelivered(BEA, T + 3);
   const statuses = () => store.get().conversations[BEA]?.map(({ status }) => status);
-  expect(statuses()).toEqual(['sending', 'sending', 'failed', 'read']);
-  for (const [i, status] of (['sent', 'failed', 'sent'] as const).entries())
-    store.set('conversations', (all) => setOutgoingStatus(all, BEA, T + i, status));
-  expect(statuses()).toEqual(['read', 'failed', 'sent', 'read']);
+  expect(statuses()).toEqual(['sending', 'sending', 'sending', 'failed', 'read']);
+  for (const [i, status] of (['sent', 'sent', 'failed', 'sent'] as const).entries())
+    store.set('conversations', (all) => setOutgoingStatus(all, BEA, T + i - 1, status));
+  expect(statuses()).toEqual(['sent', 'read', 'failed', 'sent', 'read']);
 });
 
 test('a group message lists the members who have read it', () => {
