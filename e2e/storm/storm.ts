@@ -24,12 +24,6 @@ function chance(seed: number) {
 
 export type StormOptions = { browser: Browser; seed: number; forMs: number; log(line: string): void };
 
-/**
- * A photo may show as read to its writer up to this long before it shows on the reader's screen. Meanwhile the reader's connection may fail
- * for five seconds, and has to be opened again.
- */
-const PHOTO_MAY_SHOW_AS_READ_EARLY_BY_MS = 10_000;
-
 /** Runs the test, and returns what went wrong, as sentences. An empty list means success. */
 export async function storm({ browser, seed, forMs, log: write }: StormOptions): Promise<string[]> {
   const began = Date.now();
@@ -59,10 +53,7 @@ export async function storm({ browser, seed, forMs, log: write }: StormOptions):
     for (const person of people) await person.noteKept();
     for (const [key, readAt] of firstAt.read) {
       const earlyMs = (firstAt.has.get(key) ?? Infinity) - readAt;
-      // A photo may show as read a little early: a read receipt for a later message also covers a photo that is still being uploaded.
-      const isPhoto = run.written.some((entry) => entry.isPhoto && key.startsWith(`${entry.key} `));
-      if (earlyMs > (isPhoto ? PHOTO_MAY_SHOW_AS_READ_EARLY_BY_MS : 0))
-        problems.push(`${key} was called read ${earlyMs.toFixed(1)} ms before it stood there`);
+      if (earlyMs > 0) problems.push(`${key} was called read ${earlyMs.toFixed(1)} ms before it stood there`);
     }
     // Begin a new sequence of random numbers, so that a seed always repeats the same test of the new phone. How many numbers the steps
     // before it have used depends on timing.
