@@ -7,6 +7,7 @@ import { includesDid, normalizeDid, withoutDid } from '../../foundation/did';
 import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
 import { encodeExpireControl, encodeGapClosedControl, encodeTypingControl } from '../../protocol/controlMessage';
 import { type Gap, isInGap, type ReceiptExceptions } from '../../protocol/controls/messageControls';
+import { isFilePending } from '../../protocol/messageContent';
 import { absencesFrom } from '../absences';
 import type { RowChange } from '../changeRows';
 import { findContact, takesSignals, updateContact } from '../contactList';
@@ -57,8 +58,8 @@ function withReceipt(
   if (!message.isSelf || id > upTo || isInGap(missing, id) || (message.status === 'failed' && id !== upTo))
     return message;
   // If the user unsent this message while it was being sent, ignore the receipt: receipts also cover earlier messages that never arrived.
-  // The gateway's answer will say whether this one did.
-  if (message.status === 'sending' && message.recalled && id !== upTo) return message;
+  // The gateway's answer will say whether this one did. A message whose file is still being uploaded has not been sent at all.
+  if (message.status === 'sending' && (message.recalled || isFilePending(message)) && id !== upTo) return message;
   if (message.status === 'sending' && id !== upTo)
     return message.reported === status || message.reported === 'read' ? message : { ...message, reported: status };
   const next = advanceStatus(message.status, status);
