@@ -1,4 +1,5 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { stubPage } from '../../device/testing/stubPage';
 import type { AppState } from '../../foundation/app';
 import type { Contact, GroupRecord } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
@@ -8,6 +9,7 @@ import { serializeMediaDescriptor, serializePendingMedia } from '../../protocol/
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { changeRows } from '../changeRows';
 import { confirmContact, isConfirmedPeer, isKnownTo } from '../contacts/isConfirmedPeer';
+import { previousMessageId } from '../messageGaps';
 import { sharedIdOf, toggleReaction } from '../messageReducers';
 import { emptyComposer } from '../state';
 import { BEA, CAL, GROUP_DID, ME, message, messagingStore, noUploads, person, T } from '../testing/fixtures';
@@ -135,6 +137,7 @@ test('if the user mentions the assistant in a chat with a friend, it gets typed 
 
 test.each([
   ['gets a new id, because a receipt for those covers all lower ids', undefined, true],
+  ['gets a new id even if the user has deleted the later messages', 'deletion', true],
   ['keeps its id if the user has replied to it', 'reply', false],
   ['keeps its id if the user has reacted to it', 'reaction', false],
 ])('a file that is uploaded after later messages were sent %s', async (_what, named, isNew) => {
@@ -147,6 +150,12 @@ test.each([
     store.set('conversations', (all) => ({ [BEA]: toggleReaction(all[BEA]!, { msgId: id }, ME, '👍') }));
   const reply = named === 'reply' ? { ...QUOTED_MESSAGE_FROM_BEA, id } : undefined;
   await send(BEA, { body: 'later', reply });
+  if (named === 'deletion') {
+    stubPage();
+    onTestFinished(() => void vi.unstubAllGlobals());
+    previousMessageId(BEA, decodeEnvelope(sendNew.mock.calls[0]![0].text).id!, []);
+    store.set('conversations', ({ [BEA]: rows = [] }) => ({ [BEA]: rows.filter((row) => row.id === id) }));
+  }
   world.otherTab.set('conversations', store.get().conversations);
   await complete(BEA, id, serializeMediaDescriptor(media));
   const [later, file] = sendNew.mock.calls.map(([{ text }]) => decodeEnvelope(text).id!);

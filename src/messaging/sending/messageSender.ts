@@ -24,6 +24,7 @@ import { appendMessages, messagesOf, setOutgoingStatus } from '../conversations'
 import { createOwnMessage } from '../createOwnMessage';
 import type { MediaOutbox } from '../media/mediaOutbox';
 import { sharedIdAfter } from '../messageClock';
+import { readSentIds } from '../messageGaps';
 import { type MessageName, sharedIdOf } from '../messageReducers';
 import { canEdit } from '../messageRules';
 import { ownReactionSignal } from '../reactionSignal';
@@ -117,7 +118,12 @@ export function createMessageSender(deps: Deps) {
   function sharedIdAfterUpload(did: Did, row: ChatMessage): MessageId {
     const id = sharedIdOf(row);
     const others = messagesOf(store.get().conversations, did).filter((one) => one.isSelf && one !== row);
-    const isOvertaken = others.some((one) => !one.isSystem && !isFilePending(one) && sharedIdOf(one) > id);
+    // The user may have deleted the later messages meanwhile, so also look at the list of what was sent.
+    const later = [
+      ...readSentIds(did),
+      ...others.filter((one) => !one.isSystem && !isFilePending(one)).map(sharedIdOf),
+    ];
+    const isOvertaken = later.some((one) => one > id);
     const isNamed = row.reactions?.length || others.some((one) => messageContent(one).reply?.id === id);
     return isOvertaken && !isNamed && !isChannelDid(did) ? sharedIdFor(did, newId(did)) : id;
   }
