@@ -90,6 +90,24 @@ test.each([true, false])(
   },
 );
 
+test('a receipt for a text that was sent during the upload of a file does not count for the file', () => {
+  const pending = { type: 'pending_media_v1', id: T + 1, mime: 'text/plain', size: 1, name: 'a', state: 'uploading' };
+  const file = message(T + 1, JSON.stringify(pending), { isSelf: true, status: 'sending' });
+  const text = message(T + 2, '', { isSelf: true, status: 'sent' });
+  const { store, signals } = open({ conversations: { [BEA]: [file, text], [GROUP_DID]: [file, text] } });
+  signals.applyPeerDelivered(BEA, T + 2);
+  for (const group of [undefined, GROUP_DID]) signals.applyPeerReceipt(BEA, T + 2, group);
+  // The upload ends, and the gateway accepts the file.
+  for (const did of [BEA, GROUP_DID]) {
+    store.set('conversations', (all) => setOutgoingStatus(all, did, file.id, 'sent'));
+    const shown = store.get().conversations[did]!.map(({ status, readByDids }) => [status, readByDids?.length]);
+    expect(shown).toEqual([
+      ['sent', undefined],
+      ['read', did === GROUP_DID ? 1 : undefined],
+    ]);
+  }
+});
+
 test('a receipt covers earlier messages that were sent, but an unconfirmed message only if the receipt names it', () => {
   const own = (id: number, status?: 'sent' | 'delivered' | 'read' | 'failed' | 'sending') =>
     message(T + id, '', { isSelf: true, status });

@@ -193,6 +193,14 @@ test.each([
   },
 );
 
+test('a request for missing messages does not confirm a message that the last page was closed too early to store', async () => {
+  start().follow(BEA, T + 1, T);
+  start(true, [], () => {}).follow(BEA, T + 2, T + 1);
+  start().loggedIn();
+  await settle();
+  expect(gateway.got).toEqual([[BEA, delivered(T + 1, [[0, T]])]]);
+});
+
 test('a message that arrives after later ones were read does not count as read', async () => {
   const receipts = start();
   const said = async () => {

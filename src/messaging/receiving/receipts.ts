@@ -12,6 +12,7 @@ import { messagesOf } from '../conversations';
 import {
   closeGaps,
   forgetUnseen,
+  lastStored,
   missingFrom,
   noteArrived,
   noteRefused,
@@ -209,7 +210,9 @@ export function createReceipts({ store, services, now }: Deps) {
     loggedIn(): void {
       for (const { from, latest } of writersToAsk(now())) {
         resendReceipt(from);
-        stored.raise('arrived', from, readReceiptKey(from).groupId ? ID_BEFORE_ALL_MESSAGES : latest);
+        // The last page may have been closed before it stored the latest messages.
+        const upTo = readReceiptKey(from).groupId ? 0 : lastStored(from, latest, (id) => isStored(from, id));
+        stored.raise('arrived', from, Math.max(ID_BEFORE_ALL_MESSAGES, upTo));
       }
       clearTimeout(gone);
       awaited = new Map(

@@ -838,6 +838,18 @@ test('a message that another tab has just sent is sent again if its reader begin
   expect(leader.world.relayed.map((text) => splitSendingDetails(text).text)).toEqual(written);
 });
 
+test('messages are sent again in the order of their ids, even if a file with a higher id is shown above a text', async () => {
+  const { outbox, store, world } = outboxHarness();
+  const own = (id: number, sharedId: number) => {
+    const text = encodeRichMessage({ id: sharedId, body: 'hello' });
+    return message(id, text, { isSelf: true, status: 'sent', claimedId: sharedId });
+  };
+  store.set('conversations', { [BEA]: [own(T, T + 2), own(T + 1, T + 1)] });
+  await outbox.sendAgain(BEA);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(world.relayed.map((text) => decodeEnvelope(splitSendingDetails(text).text).id)).toEqual([T + 1, T + 2]);
+});
+
 type World = ReturnType<typeof outboxHarness>['world'];
 test.each<[how: string, world: Partial<World>, hasNewReader?: true]>([
   ['waits for a connection', { isOnline: false }],

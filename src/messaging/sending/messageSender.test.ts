@@ -1,4 +1,5 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { stubPage } from '../../device/testing/stubPage';
 import type { AppState } from '../../foundation/app';
 import type { Contact, GroupRecord } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
@@ -6,7 +7,9 @@ import { setLocale, translate } from '../../foundation/translate';
 import { encodeReactionControl } from '../../protocol/controlMessage';
 import { serializeMediaDescriptor, serializePendingMedia } from '../../protocol/media';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import { changeRows } from '../changeRows';
 import { confirmContact, isConfirmedPeer, isKnownTo } from '../contacts/isConfirmedPeer';
+import { previousMessageId } from '../messageGaps';
 import { sharedIdOf, toggleReaction } from '../messageReducers';
 import { emptyComposer } from '../state';
 import { BEA, CAL, GROUP_DID, ME, message, messagingStore, noUploads, person, T } from '../testing/fixtures';
@@ -32,7 +35,8 @@ function harness(state: Partial<AppState> = {}) {
     activeContactDid: BEA,
     ...state,
   });
-  const world = { time: T, isReady: true, result: { outcome: 'sent' } as SendResult };
+  const result: SendResult = { outcome: 'sent' };
+  const world = { time: T, isReady: true, result, otherTab: messagingStore(state) };
   const sendNew = vi.fn(async (_job: { text: string }) => world.result);
   const [hear, maybeExchangeProfile] = [vi.fn(), vi.fn()];
   const sendControl = vi.fn(async () => world.result);
@@ -52,6 +56,11 @@ function harness(state: Partial<AppState> = {}) {
       networkWatchdog: { ensureNetworkReadyForSend: async () => true },
       peerSignals: { maybeExchangeProfile },
       sendControl,
+      stateSaver: {
+        changeMessages(changes) {
+          for (const tab of [store, world.otherTab]) tab.set('conversations', (all) => changeRows(all, changes));
+        },
+      },
       features: { outbound: { groups: { shareSenderKeyToMembers: async () => {} } as never, assistant: { hear } } },
       toast,
     },
@@ -128,10 +137,11 @@ test('if the user mentions the assistant in a chat with a friend, it gets typed 
 
 test.each([
   ['gets a new id, because a receipt for those covers all lower ids', undefined, true],
+  ['gets a new id even if the user has deleted the later messages', 'deletion', true],
   ['keeps its id if the user has replied to it', 'reply', false],
   ['keeps its id if the user has reacted to it', 'reaction', false],
 ])('a file that is uploaded after later messages were sent %s', async (_what, named, isNew) => {
-  const { begin, complete, send, rows, sendNew, store } = harness();
+  const { begin, complete, send, sendNew, store, world } = harness();
   const media = { type: 'media_v1', cid: 'c', mime: 'text/plain', size: 1, name: 'a', key: 'k', iv: 'i' } as const;
   const { id } = begin(BEA, (id) =>
     serializePendingMedia({ ...media, type: 'pending_media_v1', id, state: 'queued' }),
@@ -140,10 +150,19 @@ test.each([
     store.set('conversations', (all) => ({ [BEA]: toggleReaction(all[BEA]!, { msgId: id }, ME, '👍') }));
   const reply = named === 'reply' ? { ...QUOTED_MESSAGE_FROM_BEA, id } : undefined;
   await send(BEA, { body: 'later', reply });
+  if (named === 'deletion') {
+    stubPage();
+    onTestFinished(() => void vi.unstubAllGlobals());
+    previousMessageId(BEA, decodeEnvelope(sendNew.mock.calls[0]![0].text).id!, []);
+    store.set('conversations', ({ [BEA]: rows = [] }) => ({ [BEA]: rows.filter((row) => row.id === id) }));
+  }
+  world.otherTab.set('conversations', store.get().conversations);
   await complete(BEA, id, serializeMediaDescriptor(media));
   const [later, file] = sendNew.mock.calls.map(([{ text }]) => decodeEnvelope(text).id!);
   expect([file! > later!, file === id]).toEqual([isNew, !isNew]);
-  expect(sharedIdOf(rows().find((row) => row.id === id)!)).toBe(file);
+  // The other tab may be the one that receives the receipt, so it has to know the new id, too.
+  for (const tab of [store, world.otherTab])
+    expect(sharedIdOf(tab.get().conversations[BEA]!.find((row) => row.id === id)!)).toBe(file);
 });
 
 test('nothing is sent without an account, without text, or from the composer of a conversation that is not open', async () => {

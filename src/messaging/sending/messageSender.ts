@@ -20,10 +20,11 @@ import {
 } from '../../protocol/messageEnvelope';
 import { findContact, findGroup, updateContact, withAnswered } from '../contactList';
 import { isKnownTo } from '../contacts/isConfirmedPeer';
-import { appendMessages, messagesOf, setOutgoingStatus, updateMessages } from '../conversations';
+import { appendMessages, messagesOf, setOutgoingStatus } from '../conversations';
 import { createOwnMessage } from '../createOwnMessage';
 import type { MediaOutbox } from '../media/mediaOutbox';
 import { sharedIdAfter } from '../messageClock';
+import { readSentIds } from '../messageGaps';
 import { type MessageName, sharedIdOf } from '../messageReducers';
 import { canEdit } from '../messageRules';
 import { ownReactionSignal } from '../reactionSignal';
@@ -31,6 +32,7 @@ import { selectNamed } from '../selectNamed';
 import { isConnected, type Session } from '../session';
 import { emptyComposer } from '../state';
 import { endEdit, setComposer } from '../stored/drafts';
+import type { StateSaver } from '../stored/stateSaver';
 import type { SendResult } from './entrySender';
 import type { EntryState } from './entryState';
 import { mentionCandidates, mentionedDids } from './mentions';
@@ -64,6 +66,7 @@ type Deps = {
     networkWatchdog: Pick<NetworkWatchdog, 'ensureNetworkReadyForSend'>;
     peerSignals: { maybeExchangeProfile(did: Did): void };
     sendControl: SendControl;
+    stateSaver: Pick<StateSaver, 'changeMessages'>;
     features: Pick<ExtensionPoints, 'outbound'>;
     toast(text: string): void;
   };
@@ -115,7 +118,12 @@ export function createMessageSender(deps: Deps) {
   function sharedIdAfterUpload(did: Did, row: ChatMessage): MessageId {
     const id = sharedIdOf(row);
     const others = messagesOf(store.get().conversations, did).filter((one) => one.isSelf && one !== row);
-    const isOvertaken = others.some((one) => !one.isSystem && !isFilePending(one) && sharedIdOf(one) > id);
+    // The user may have deleted the later messages meanwhile, so also look at the list of what was sent.
+    const later = [
+      ...readSentIds(did),
+      ...others.filter((one) => !one.isSystem && !isFilePending(one)).map(sharedIdOf),
+    ];
+    const isOvertaken = later.some((one) => one > id);
     const isNamed = row.reactions?.length || others.some((one) => messageContent(one).reply?.id === id);
     return isOvertaken && !isNamed && !isChannelDid(did) ? sharedIdFor(did, newId(did)) : id;
   }
@@ -133,20 +141,17 @@ export function createMessageSender(deps: Deps) {
     return createOwnMessage(me, id, encodeRichMessage(envelope));
   }
 
-  /** Changes a message that is already shown in its conversation. Returns its new content in the form in which it is sent. */
+  /**
+   * Changes a message that is already shown in its conversation, in all tabs. Returns its new content in the form in which it is sent. If
+   * the message has a new id, the leading tab has to know it before the first receipt arrives.
+   */
   function updateShown(
     did: Did,
-    row: ChatMessage,
+    { id, text: former }: ChatMessage,
     change: Pick<RichMessage, 'expireAt'> & Partial<RichMessage>,
   ): string {
-    const text = encodeRichMessage({ ...decodeEnvelope(row.text), ...change });
-    store.set('conversations', (all) =>
-      updateMessages(all, did, (messages) =>
-        messages.map((message) =>
-          message.id === row.id ? { ...message, ...contentFromEntry({ id: row.id, text }) } : message,
-        ),
-      ),
-    );
+    const text = encodeRichMessage({ ...decodeEnvelope(former), ...change });
+    services.stateSaver.changeMessages([{ did, id, to: contentFromEntry({ id, text }) }]);
     return text;
   }
 

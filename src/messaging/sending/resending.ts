@@ -85,7 +85,10 @@ export function createResending({ store, services, now, update }: Deps) {
     for (const entry of Object.values(entries)) if (sameDid(entry.conversationId, did)) renew(entries, entry);
   }
 
-  function putInFront(entries: Entries, did: Did, rows: readonly ChatMessage[]) {
+  function putInFront(entries: Entries, did: Did, given: readonly ChatMessage[]) {
+    // Send them in the order of their ids, because a receipt covers all lower ones. The conversation can have another order: it shows a file
+    // where it was chosen, although the file's id is higher than those of texts that were sent during the upload.
+    const rows = [...given].sort((a, b) => sharedIdOf(a) - sharedIdOf(b));
     // If the outbox already has an entry for a message, keep these fields of it, because that entry may be on its way right now. `sessions`
     // shows that it was encrypted for an old session, `leftAt` and `isAgain` when it was first sent and whether its reader may already have
     // it.

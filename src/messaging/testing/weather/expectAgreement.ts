@@ -46,6 +46,15 @@ const isUncertain = ({ texts, gateway }: World, body: string) =>
   [...texts.of(body).envelopeIds].some((id) => gateway.doesTimeDiffer(id));
 
 /**
+ * Whether the reader's app has unsent a message before it arrived, so it never showed it, while the writer's app believes that the unsending
+ * came too late. The message then stays "sent" for the writer, which is true: its reader will never have it.
+ */
+const isUnsentForReaderOnly = (world: World, body: string) => {
+  const { isUnsent, seenBy } = world.texts.of(body);
+  return isUnsent && seenBy.size < 2 && isUncertain(world, body);
+};
+
+/**
  * The messages in this browser tab that all other users must have, too. Leaves out those that failed, were unsent, or are gone for one of
  * the users.
  */
@@ -112,7 +121,8 @@ function expectTrueMarks(world: World, views: readonly View[]): void {
       const name = nameOf(bodyOf(row));
       if (row.status === 'sending') fail(world, 'A message is being sent for ever', name);
       if (readers(text.by).length > 1) continue;
-      if (row.status === 'sent') fail(world, 'A message counts as sent that has arrived', name);
+      if (row.status === 'sent' && !isUnsentForReaderOnly(world, bodyOf(row)))
+        fail(world, 'A message counts as sent that has arrived', name);
       const [reader] = readers(text.by).map((person) => person.name) as [string];
       if (row.status === 'read' && isNewFor(reader, name)) fail(world, 'A new message counts as read', name);
     }
@@ -126,6 +136,7 @@ export function expectAllRead(world: World): void {
       if (row.isUnread) fail(world, 'A message that was read stays new', bodyOf(row));
       if (!row.isSelf || row.recalled || row.status === 'failed' || world.texts.of(bodyOf(row)).isGoneFor.size)
         continue;
+      if (isUnsentForReaderOnly(world, bodyOf(row))) continue;
       const isRead = row.status === 'read' && (othersIn === 1 || row.readByDids?.length === othersIn);
       if (!isRead) fail(world, 'A message that was read does not count as read', bodyOf(row));
     }
