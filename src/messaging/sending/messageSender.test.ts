@@ -6,6 +6,7 @@ import { setLocale, translate } from '../../foundation/translate';
 import { encodeReactionControl } from '../../protocol/controlMessage';
 import { serializeMediaDescriptor, serializePendingMedia } from '../../protocol/media';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import { changeRows } from '../changeRows';
 import { confirmContact, isConfirmedPeer, isKnownTo } from '../contacts/isConfirmedPeer';
 import { sharedIdOf, toggleReaction } from '../messageReducers';
 import { emptyComposer } from '../state';
@@ -48,6 +49,7 @@ function harness(state: Partial<AppState> = {}) {
       session: { gateway: { isReady: () => world.isReady } } as never,
       messageOutbox: { sendNew, sendUploaded: sendNew, sendScheduled: sendNew },
       mediaOutbox: noUploads,
+      stateSaver: { changeMessages: (changes) => store.set('conversations', (all) => changeRows(all, changes)) },
       sendRateLimiter: createSendRateLimiter(),
       networkWatchdog: { ensureNetworkReadyForSend: async () => true },
       peerSignals: { maybeExchangeProfile },

@@ -20,7 +20,7 @@ import {
 } from '../../protocol/messageEnvelope';
 import { findContact, findGroup, updateContact, withAnswered } from '../contactList';
 import { isKnownTo } from '../contacts/isConfirmedPeer';
-import { appendMessages, messagesOf, setOutgoingStatus, updateMessages } from '../conversations';
+import { appendMessages, messagesOf, setOutgoingStatus } from '../conversations';
 import { createOwnMessage } from '../createOwnMessage';
 import type { MediaOutbox } from '../media/mediaOutbox';
 import { sharedIdAfter } from '../messageClock';
@@ -31,6 +31,7 @@ import { selectNamed } from '../selectNamed';
 import { isConnected, type Session } from '../session';
 import { emptyComposer } from '../state';
 import { endEdit, setComposer } from '../stored/drafts';
+import type { StateSaver } from '../stored/stateSaver';
 import type { SendResult } from './entrySender';
 import type { EntryState } from './entryState';
 import { mentionCandidates, mentionedDids } from './mentions';
@@ -60,6 +61,7 @@ type Deps = {
     session: Pick<Session, 'gateway'> | null;
     messageOutbox: Pick<MessageOutbox, 'sendNew' | 'sendUploaded' | 'sendScheduled'>;
     mediaOutbox: Pick<MediaOutbox, 'resend' | 'takeBack'>;
+    stateSaver: Pick<StateSaver, 'changeMessages'>;
     sendRateLimiter: Pick<SendRateLimiter, 'canSendMessage' | 'recordSentMessage'>;
     networkWatchdog: Pick<NetworkWatchdog, 'ensureNetworkReadyForSend'>;
     peerSignals: { maybeExchangeProfile(did: Did): void };
@@ -133,20 +135,17 @@ export function createMessageSender(deps: Deps) {
     return createOwnMessage(me, id, encodeRichMessage(envelope));
   }
 
-  /** Changes a message that is already shown in its conversation. Returns its new content in the form in which it is sent. */
+  /**
+   * Changes a message that is already shown in its conversation. Returns its new content in the form in which it is sent. Tells the other
+   * tabs immediately, because the user may react or reply to the message there, and needs its new id for that.
+   */
   function updateShown(
     did: Did,
     row: ChatMessage,
     change: Pick<RichMessage, 'expireAt'> & Partial<RichMessage>,
   ): string {
     const text = encodeRichMessage({ ...decodeEnvelope(row.text), ...change });
-    store.set('conversations', (all) =>
-      updateMessages(all, did, (messages) =>
-        messages.map((message) =>
-          message.id === row.id ? { ...message, ...contentFromEntry({ id: row.id, text }) } : message,
-        ),
-      ),
-    );
+    services.stateSaver.changeMessages([{ did, id: row.id, to: contentFromEntry({ id: row.id, text }) }]);
     return text;
   }
 
