@@ -62,11 +62,11 @@ type Deps = {
     session: Pick<Session, 'gateway'> | null;
     messageOutbox: Pick<MessageOutbox, 'sendNew' | 'sendUploaded' | 'sendScheduled'>;
     mediaOutbox: Pick<MediaOutbox, 'resend' | 'takeBack'>;
+    stateSaver: Pick<StateSaver, 'changeMessages'>;
     sendRateLimiter: Pick<SendRateLimiter, 'canSendMessage' | 'recordSentMessage'>;
     networkWatchdog: Pick<NetworkWatchdog, 'ensureNetworkReadyForSend'>;
     peerSignals: { maybeExchangeProfile(did: Did): void };
     sendControl: SendControl;
-    stateSaver: Pick<StateSaver, 'changeMessages'>;
     features: Pick<ExtensionPoints, 'outbound'>;
     toast(text: string): void;
   };
@@ -143,7 +143,7 @@ export function createMessageSender(deps: Deps) {
 
   /**
    * Changes a message that is already shown in its conversation, in all tabs. Returns its new content in the form in which it is sent. If
-   * the message has a new id, the leading tab has to know it before the first receipt arrives.
+   * the message has a new id, the leading tab has to know it before the first receipt arrives, and every tab needs it for reactions.
    */
   function updateShown(
     did: Did,

@@ -104,12 +104,19 @@ test('a photo that one tab has sent shows once and as sent, although another tab
   ];
   const waiting = (size: number) => photo({ type: 'pending_media_v1', id: T, size, state: 'queued' });
   const sent = photo({ type: 'media_v1', cid: 'c', key: 'k', iv: 'i', size: 5 }, { expireAt: T + 9 });
+  // After an upload that was overtaken by other messages, readers know the photo by a new id.
+  const renamed = sent.map((row) => ({
+    ...row,
+    text: encodeRichMessage({ ...decodeEnvelope(row.text), id: T + 100 }),
+    claimedId: T + 100,
+  }));
   for (const before of [undefined, waiting(9)])
-    for (const [theirs, mine] of [
-      [sent, waiting(5)],
-      [waiting(5), sent],
-    ])
-      expect(joinThread(before, theirs, mine)).toEqual(sent);
+    for (const done of [sent, renamed])
+      for (const [theirs, mine] of [
+        [done, waiting(5)],
+        [waiting(5), done],
+      ])
+        expect(joinThread(before, theirs, mine)).toEqual(done);
 });
 
 test('a message of the user to which two tabs gave different ids is kept once, and a received message with the same id is not lost', () => {

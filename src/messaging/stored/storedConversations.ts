@@ -61,6 +61,13 @@ function textOf(joined: ChatMessage, copies: readonly ChatMessage[]): Pick<ChatM
   return { text, expireAt };
 }
 
+/**
+ * Whether `a` and `b` are the same message of the user, before and after the upload of its file. The upload can change the id by which
+ * readers know the message, but not its id on this device.
+ */
+const isSameUpload = (a: ChatMessage, b: ChatMessage): boolean =>
+  a.id === b.id && a.isSelf && b.isSelf && (isFilePending(a) || isFilePending(b));
+
 /** Combines the status of a message in two tabs: one may know that it was sent, and the other that it was read. */
 function statusOf(mine: ChatMessage, { status, reported }: ChatMessage): Pick<ChatMessage, 'status' | 'reported'> {
   const known = status && mine.status && advanceStatus(mine.status, status);
@@ -180,7 +187,7 @@ export function joinThread(
     if (same && same.id !== message.id && isSameMessage(same, message))
       return { ...message, id: same.id, claimedId: same.claimedId };
     const there = stored.get(message.id);
-    return there && !isSameMessage(there, message) ? null : message;
+    return there && !isSameMessage(there, message) && !isSameUpload(there, message) ? null : message;
   }
   const placed = (added.length && mine?.map(place)) || [];
   const clashes = mine?.filter((_, i) => placed[i] === null) ?? [];
