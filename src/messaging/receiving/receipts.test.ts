@@ -122,6 +122,24 @@ test('a tab that does not lead leaves receipts to the leading tab', async () => 
   expect(gateway.got).toEqual([[BEA, read(T)]]);
 });
 
+test('a message that was read still gets its receipt if another tab, in which the user reads another chat, overwrites the list of read messages', async () => {
+  const page = new EventTarget();
+  for (const name of ['addEventListener', 'removeEventListener'] as const) vi.stubGlobal(name, page[name].bind(page));
+  gateway.takes = false;
+  const receipts = start();
+  receipts.read(BEA, T);
+  await settle();
+  gateway.takes = true;
+  const key = 'halvex_due_receipts_v1:read';
+  writeLocalJson(key, { [CAL]: T + 1 });
+  page.dispatchEvent(Object.assign(new Event('storage'), { key, newValue: '' }));
+  await settle();
+  expect(gateway.got).toEqual([
+    [CAL, read(T + 1)],
+    [BEA, read(T)],
+  ]);
+});
+
 test('no receipt covers a message that could not be processed yet, also after a restart', async () => {
   const receipts = start();
   receipts.arrived(BEA, T);

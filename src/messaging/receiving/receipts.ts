@@ -85,8 +85,7 @@ export function createReceipts({ store, services, now }: Deps) {
     if (!read.length) return;
     const due = read.map(([did, upTo]) => [receiptKey(did, groupId), upTo] as const);
     for (const [from, upTo] of due) if (forgetUnseen(from, upTo)) resendReceipt(from);
-    stored.raiseAll('read', Object.fromEntries(due));
-    sendSoon('read');
+    stored.raiseRead(Object.fromEntries(due), () => sendSoon('read'));
   }
 
   return {

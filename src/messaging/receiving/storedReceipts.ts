@@ -3,6 +3,7 @@
  * latest message that the receipt covers. A receipt that has to be sent stays stored until the gateway has it, even after a restart. All
  * of this is in local storage, because a page that is being closed has no time to write to a database.
  */
+import { redoIfOverwritten } from '../../device/editLocalJson';
 import {
   type LocalName,
   localNames,
@@ -21,8 +22,8 @@ export const LAST_RECEIPT_KEY: LocalKey = 'halvex_last_receipt_v1';
 export const RECEIPTS_TO_OTHERS_STORAGE_KEY_PREFIX = 'halvex_due_receipts_v1' satisfies LocalKey;
 
 /**
- * The names under which receipts are kept in local storage. Each list is written by one tab only, so that no tab overwrites another's
- * changes: the tab in which the user reads writes `read`, and the leading tab writes the other two.
+ * The names under which receipts are kept in local storage. Every tab in which the user reads writes `read`, and only the leading tab writes
+ * the other two.
  */
 const DUE_AND_SENT_RECEIPTS_STORAGE_KEYS = {
   /** For each person, the latest message that is covered by a "read" receipt which the gateway has accepted. */
@@ -90,9 +91,21 @@ export function createStoredReceipts() {
 
   return {
     load,
-    raiseAll,
     raise: (name: keyof typeof DUE_AND_SENT_RECEIPTS_STORAGE_KEYS, key: string, upTo: MessageId): void =>
       raiseAll(name, { [key]: upTo }),
+
+    /**
+     * Stores up to which message of each person the user has read, and calls `then`. Does both again if another tab, in which the user reads
+     * at the same time, overwrites the list.
+     */
+    raiseRead(receipts: ReceiptMap, then: () => void): void {
+      const raise = () => {
+        raiseAll('read', receipts);
+        then();
+      };
+      raise();
+      redoIfOverwritten(DUE_AND_SENT_RECEIPTS_STORAGE_KEYS.read, raise);
+    },
 
     /**
      * Removes a person's receipt from the list of those that have to be sent, or that were sent, unless it covers a message after `upTo`.
