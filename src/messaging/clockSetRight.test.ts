@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
 import { shownAt } from './messageOrder';
+import { sharedIdOf } from './messageReducers';
 import { eventually } from './testing/eventually';
 import { person } from './testing/fixtures';
 import { testPeople } from './testing/testPeople';
@@ -108,4 +109,18 @@ test('a message that the gateway lost is sent again and keeps its place, althoug
   gateway.onIncomingMessage(bob.services.inboundDispatcher);
   await send('last');
   await eventually(() => expect(words()).toEqual(['early', 'lost', 'last']));
+});
+
+test('a receipt for a message that was written while the clock was ahead covers no later message, even if its writer has deleted it', async () => {
+  let aheadMs = HOUR_MS;
+  const [ann, bob] = [await start('Ann', { now: () => Date.now() + aheadMs }), await start('Bob')];
+  ann.store.set('contacts', [person(bob.did, 'Bob')]);
+  bob.store.set('contacts', [person(ann.did, 'Ann')]);
+  await ann.services.messageSender.send(bob.did, { body: 'early' });
+  await eventually(() => expect(shown(ann, bob)).toEqual([['early', 'delivered']]));
+  const [early] = rowsOf(ann, bob);
+  await ann.services.stateSaver.deleteMessages(bob.did, [early!.id]);
+  aheadMs = 0;
+  await ann.services.messageSender.send(bob.did, { body: 'later' });
+  expect(sharedIdOf(rowsOf(ann, bob)[0]!)).toBeGreaterThan(sharedIdOf(early!));
 });

@@ -101,13 +101,20 @@ export function createMessageSender(deps: Deps) {
   }
 
   /**
+   * The latest id by which readers know one of these messages of the user. The user may have deleted the latest message, so this also looks
+   * at the list of what was sent.
+   */
+  const lastSharedId = (did: Did, own: readonly ChatMessage[]): MessageId =>
+    Math.max(0, ...readSentIds(did), ...own.map(sharedIdOf));
+
+  /**
    * Returns the id by which readers will know the message. If a scheduled message is already in its conversation, because an earlier
    * attempt to send it failed, it keeps the id that it has there.
    */
   function sharedIdFor(did: Did, id: MessageId): MessageId {
     const own = messagesOf(store.get().conversations, did).filter(({ isSelf, isSystem }) => isSelf && !isSystem);
     const there = own.find((message) => message.id === id);
-    return there ? sharedIdOf(there) : sharedIdAfter(Math.max(0, ...own.map(sharedIdOf)), id);
+    return there ? sharedIdOf(there) : sharedIdAfter(lastSharedId(did, own), id);
   }
 
   /**
@@ -118,12 +125,8 @@ export function createMessageSender(deps: Deps) {
   function sharedIdAfterUpload(did: Did, row: ChatMessage): MessageId {
     const id = sharedIdOf(row);
     const others = messagesOf(store.get().conversations, did).filter((one) => one.isSelf && one !== row);
-    // The user may have deleted the later messages meanwhile, so also look at the list of what was sent.
-    const later = [
-      ...readSentIds(did),
-      ...others.filter((one) => !one.isSystem && !isFilePending(one)).map(sharedIdOf),
-    ];
-    const isOvertaken = later.some((one) => one > id);
+    const sent = others.filter((one) => !one.isSystem && !isFilePending(one));
+    const isOvertaken = lastSharedId(did, sent) > id;
     const isNamed = row.reactions?.length || others.some((one) => messageContent(one).reply?.id === id);
     return isOvertaken && !isNamed && !isChannelDid(did) ? sharedIdFor(did, newId(did)) : id;
   }
